@@ -1,0 +1,30 @@
+// The local backend: serves the built page under /app/ and answers the player's requests under /api/.
+import fastifyStatic from '@fastify/static';
+import Fastify from 'fastify';
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const local = dirname(fileURLToPath(import.meta.url));
+const dist = join(local, '../dist');
+const port = Number(process.env.PORT ?? 4173);
+
+const server = Fastify({ routerOptions: { ignoreTrailingSlash: false } });
+
+// The page itself, with a host's stand-in in front of everything when ?host= names one.
+server.get('/app/', async (request, reply) => {
+  let page = await readFile(join(dist, 'index.html'), 'utf8');
+  const host = (request.query as { host?: string }).host;
+  if (host === 'desktop' || host === 'android') {
+    page = page.replace('<head>', `<head><script src="/hosts/${host}.js"></script>`);
+  }
+  return reply.type('text/html; charset=utf-8').header('Cache-Control', 'no-cache').send(page);
+});
+server.get('/', (_, reply) => reply.redirect('/app/'));
+server.get('/app', (_, reply) => reply.redirect('/app/'));
+
+await server.register(fastifyStatic, { root: dist, prefix: '/app/', index: false, cacheControl: false });
+await server.register(fastifyStatic, { root: join(local, 'hosts'), prefix: '/hosts/', decorateReply: false });
+
+await server.listen({ port, host: '127.0.0.1' });
+console.log(`沃澜声 plays at http://127.0.0.1:${port}/app/`);

@@ -1,0 +1,121 @@
+// Builds the page into dist/, file by file as client/ lays it out, and the local backend with its hosts into local/.
+// `node build.mjs --out DIR` builds both below DIR instead.
+import { build, transform } from 'esbuild';
+import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = dirname(fileURLToPath(import.meta.url));
+const outFlag = process.argv.indexOf('--out');
+const out = outFlag > 0 ? process.argv[outFlag + 1] : root;
+const dist = join(out, 'dist');
+const local = join(out, 'local');
+const client = join(root, 'client');
+
+const write = async (path, text) => {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+};
+
+// Top-level names are the program's own interface, so they stay as written: no bundling, no renaming.
+const toScript = async path => {
+  const { code } = await transform(await readFile(path, 'utf8'), {
+    loader: 'ts',
+    target: 'es2022',
+    sourcefile: path,
+    charset: 'utf8',
+    minifySyntax: true,
+    minifyWhitespace: true,
+  });
+  return code;
+};
+
+// A module is one file, or a folder whose files are joined in name order.
+const moduleFiles = async path => {
+  if (existsSync(`${path}.ts`)) return [`${path}.ts`];
+  const names = await readdir(path);
+  names.sort((a, b) => a.localeCompare(b, 'en', { numeric: true }));
+  return names.filter(name => name.endsWith('.ts')).map(name => join(path, name));
+};
+
+const loader = await readFile(join(client, 'js/index-loader.ts'), 'utf8');
+const modules = [...loader.matchAll(/^ {4}'((?:js\/modules\/|sonic-)[^']+)',$/gm)].map(match => match[1]);
+
+const buildModules = () =>
+  Promise.all(
+    modules.map(async (name, index) => {
+      const files = await moduleFiles(join(client, name));
+      const pending = join(client, 'js/modules/pending.ts');
+      if (index === 0 && existsSync(pending)) files.unshift(pending);
+      await write(join(dist, `${name}.js`), (await Promise.all(files.map(toScript))).join('\n'));
+    }),
+  );
+
+const buildPage = async () => {
+  const index = await readFile(join(client, 'index.html'), 'utf8');
+  const names = [...index.matchAll(/<!-- (page\/[\w-]+\.html) -->/g)].map(match => match[1]);
+  const fragments = new Map();
+  for (const name of names) fragments.set(name, (await readFile(join(client, name), 'utf8')).trim());
+  await write(
+    join(dist, 'index.html'),
+    index.replace(/<!-- (page\/[\w-]+\.html) -->/g, (_, name) => fragments.get(name)),
+  );
+  await cp(join(client, 'manifest.json'), join(dist, 'manifest.json'));
+  await cp(join(client, 'assets'), join(dist, 'assets'), { recursive: true });
+  await write(join(dist, 'js/preload-mode.js'), await toScript(join(client, 'js/preload-mode.ts')));
+  await write(join(dist, 'js/index-loader.js'), await toScript(join(client, 'js/index-loader.ts')));
+};
+
+const bundle = options => build({ bundle: true, minify: true, charset: 'utf8', logLevel: 'warning', ...options });
+
+const asGlobal = (name, contents) =>
+  bundle({
+    stdin: { contents, resolveDir: root },
+    format: 'iife',
+    outfile: join(dist, `vendor/${name}.js`),
+  });
+
+const buildLibraries = () =>
+  Promise.all([
+    bundle({
+      stdin: { contents: "export * from 'three'", resolveDir: root },
+      format: 'iife',
+      globalName: 'THREE',
+      outfile: join(dist, 'vendor/three.js'),
+    }),
+    asGlobal('gsap', "import { gsap } from 'gsap'; globalThis.gsap = gsap;"),
+    asGlobal('music-tempo', "import MusicTempo from 'music-tempo'; globalThis.MusicTempo = MusicTempo;"),
+  ]);
+
+const buildStyles = () =>
+  bundle({
+    entryPoints: ['index', 'responsive', 'mobile-final'].map(name => join(client, `css/${name}.css`)),
+    outdir: join(dist, 'css'),
+    external: ['*.png', '*.svg', '*.webp'],
+  });
+
+const buildPrograms = async () => {
+  const hosts = (await readdir(join(root, 'hosts'))).filter(name => name.endsWith('.ts') && !name.endsWith('.d.ts'));
+  await Promise.all([
+    bundle({ entryPoints: [join(client, 'sw.ts')], format: 'iife', outfile: join(dist, 'sw.js') }),
+    ...hosts.map(name =>
+      bundle({
+        entryPoints: [join(root, 'hosts', name)],
+        format: 'iife',
+        outfile: join(local, 'hosts', `${basename(name, '.ts')}.js`),
+      }),
+    ),
+    bundle({
+      entryPoints: [join(root, 'backend/server.ts')],
+      platform: 'node',
+      format: 'esm',
+      packages: 'external',
+      minify: false,
+      outfile: join(local, 'backend.mjs'),
+    }),
+  ]);
+};
+
+await Promise.all([dist, local].map(folder => rm(folder, { recursive: true, force: true })));
+await Promise.all([buildModules(), buildPage(), buildLibraries(), buildStyles(), buildPrograms()]);

@@ -1,0 +1,24 @@
+import { defineConfig } from '@playwright/test';
+import { browserArgs, findChromium } from './test/chromium.mjs';
+
+const port = Number(process.env.TEST_PORT ?? 4187);
+
+export default defineConfig({
+  testDir: 'test',
+  fullyParallel: true,
+  workers: 4,
+  timeout: 60_000,
+  reporter: 'list',
+  use: {
+    baseURL: `http://127.0.0.1:${port}`,
+    viewport: { width: 800, height: 500 },
+    locale: 'zh-CN',
+    launchOptions: { executablePath: findChromium(), args: browserArgs },
+  },
+  webServer: {
+    command: `node ${process.env.TEST_LOCAL ?? 'local'}/backend.mjs`,
+    env: { PORT: String(port) },
+    url: `http://127.0.0.1:${port}/app/`,
+    reuseExistingServer: !process.env.CI,
+  },
+});
