@@ -1,1 +1,195 @@
-// Not built yet.
+// The state behind everything that moves with the beat: beat maps and their cursors, DJ mode, the beat camera,
+// the live kick detector. Records are changed field by field, never replaced.
+
+interface BeatCameraState {
+  events: BeatCameraEvent[];
+  nextIdx: number;
+  lookahead: number;
+  punch: number;
+  thetaKick: number;
+  phiKick: number;
+  radiusKick: number;
+  rollKick: number;
+  lastTriggerAt: number;
+  lastRealtimeAt: number;
+  minInterval: number;
+  realtimeMinInterval: number;
+  realtimeMergeWindow: number;
+  attack: number;
+  hold: number;
+  release: number;
+  prevAudioTime: number;
+}
+
+var targetVolume = readSavedVolume();
+var lastNonZeroVolume = targetVolume > 0.01 ? targetVolume : 0.8;
+var volumeCloseTimer = 0;
+
+// Maps by song key. Raising a token makes analyses under way drop their result.
+var beatMapCache: Record<string, BeatMap> = {};
+var currentBeatMap: BeatMap | null = null;
+var beatMapNextIdx = 0;
+var beatMapBusy = false;
+var beatMapToken = 0;
+var beatAnalysisTimer = 0;
+var beatAnalysisConfig = {
+  delayMs: 1600,
+  minPlaybackSec: 1.2,
+  idleTimeout: 1400,
+  skipTempoTrackerWhilePlaying: false,
+};
+var beatDiskCacheStatus = { checked: false, enabled: false, mode: 'unknown', reason: '' };
+var beatDiskCacheNoticeLogged = false;
+
+// DJ maps take the place of beat maps in podcasts and long mixes.
+var djBeatMapCache: Record<string, BeatMap> = {};
+var currentDjBeatMap: BeatMap | null = null;
+var djBeatMapNextIdx = 0;
+var djBeatPulseNextIdx = 0;
+var djBeatMapBusy = false;
+var djBeatMapToken = 0;
+var djBeatAnalysisTimer = 0;
+var djMode = {
+  active: false,
+  songKey: '',
+  lastNoticeAt: -100000,
+  sectionEnergy: 0,
+  sectionLow: 0,
+  sectionChange: 0,
+};
+
+// Times in seconds of playback, angles in radians.
+var beatCam: BeatCameraState = {
+  events: [],
+  nextIdx: 0,
+  lookahead: 0.075,
+  punch: 0,
+  thetaKick: 0,
+  phiKick: 0,
+  radiusKick: 0,
+  rollKick: 0,
+  lastTriggerAt: -10,
+  lastRealtimeAt: -10,
+  minInterval: 0.5,
+  realtimeMinInterval: 0.46,
+  realtimeMergeWindow: 0.135,
+  attack: 0.028,
+  hold: 0.03,
+  release: 0.185,
+  prevAudioTime: -1,
+};
+
+// Each band's fast and slow follower, previous level and decaying peak; then the onset's floor and the tempo found.
+var rtBeat = {
+  subFast: 0,
+  subSlow: 0,
+  lowFast: 0,
+  lowSlow: 0,
+  bodyFast: 0,
+  bodySlow: 0,
+  vocalFast: 0,
+  vocalSlow: 0,
+  snapFast: 0,
+  snapSlow: 0,
+  prevSub: 0,
+  prevLow: 0,
+  prevBody: 0,
+  prevVocal: 0,
+  prevSnap: 0,
+  prevRms: 0,
+  onsetAvg: 0.012,
+  onsetPeak: 0.06,
+  subPeak: 0.14,
+  lowPeak: 0.18,
+  bodyPeak: 0.16,
+  vocalPeak: 0.16,
+  snapPeak: 0.14,
+  lastHitAt: -10,
+  tempoGap: 0,
+  tempoConfidence: 0,
+  beatCount: 0,
+  primedFrames: 0,
+  warmupUntil: 0,
+};
+
+// How much the camera moves in this passage, and in this track.
+var cinemaDynamics = { avg: 0, lowAvg: 0, peak: 0.3, scale: 0.82 };
+var cinemaTrackProfile = {
+  scale: 1,
+  nameHint: 1,
+  frames: 0,
+  energyAvg: 0,
+  lowAvg: 0,
+  vocalAvg: 0,
+  melodyAvg: 0,
+  punchPeak: 0.1,
+  density: 0,
+};
+
+function isPodcastSong(song?: Song | null) {
+  return song?.type === 'podcast';
+}
+
+function djSongKey(song?: Song | null) {
+  if (!song) return '';
+  if (song.localKey) return `local:${song.localKey}`;
+  return `podcast:${song.programId || song.id || song.name || ''}`;
+}
+
+// Switches DJ mode on for a song, or off. Either way the other kind of map and its analysis are dropped.
+function setDjModeActive(active: boolean, song?: Song | null) {
+  const songKey = active ? djSongKey(song) : '';
+  if (djMode.active !== active || djMode.songKey !== songKey) resetDjModeMeter();
+  djMode.active = active;
+  djMode.songKey = songKey;
+
+  if (active) {
+    currentBeatMap = null;
+    beatMapNextIdx = 0;
+    cancelBeatAnalysisTimer();
+    hideBeatChip();
+  } else {
+    djBeatMapToken++;
+    cancelDjBeatAnalysisTimer();
+    resetDjBeatMapState();
+  }
+}
+
+function resetDjModeMeter() {
+  djMode.sectionEnergy = 0;
+  djMode.sectionLow = 0;
+  djMode.sectionChange = 0;
+}
+
+function resetDjBeatMapState() {
+  currentDjBeatMap = null;
+  djBeatMapNextIdx = 0;
+  djBeatPulseNextIdx = 0;
+}
+
+function cancelBeatAnalysisTimer() {
+  clearTimeout(beatAnalysisTimer);
+  beatAnalysisTimer = 0;
+}
+
+function cancelDjBeatAnalysisTimer() {
+  clearTimeout(djBeatAnalysisTimer);
+  djBeatAnalysisTimer = 0;
+}
+
+// Tells the user of DJ mode, at most once in 8 seconds.
+function maybeAnnounceDjMode() {
+  const now = performance.now();
+  if (!djMode.active || now - djMode.lastNoticeAt <= 8000) return;
+  djMode.lastNoticeAt = now;
+  showToast('DJ Mode · 离线锁拍');
+}
+
+// The time of one entry of a beat list. An entry without one lies after everything, so that cursors stop at it.
+function beatEventTime(beat: any): number {
+  const time = typeof beat === 'number' ? beat : beat?.time;
+  return Number.isFinite(time) ? time : Infinity;
+}
+
+// Every track start calls this; beat maps are never prefetched on a timer, so there is nothing to cancel.
+function cancelBeatPrefetchTimer() {}

@@ -1,0 +1,48 @@
+// The interface's mode, the home screen, the visual tour and the upload tip.
+
+interface HomeDiscoverState {
+  loading: boolean;
+  loaded: boolean;
+  loggedIn: boolean;
+  mode: string;
+  songs: Song[];
+  playlists: PlaylistRecord[];
+  podcasts: PodcastRadio[];
+  error: string;
+  updatedAt: number;
+}
+
+// What the tour found open when it started.
+interface VisualGuideState {
+  bottomWasVisible: boolean;
+  searchWasPeek: boolean;
+  fxWasPeek?: boolean;
+  plWasPeek?: boolean;
+  manual?: boolean;
+}
+
+// DIY mode shows every control, simple mode only those for listening.
+var diyPlayerMode = readDiyModePreference();
+
+var emptyHomeActive = false;
+var homeForcedOpen = false;
+var homeSuppressed = false;
+var homeDiscoverState: HomeDiscoverState = {
+  loading: false,
+  loaded: false,
+  loggedIn: false,
+  mode: 'starter',
+  songs: [],
+  playlists: [],
+  podcasts: [],
+  error: '',
+  updatedAt: 0,
+};
+var homeDiscoverToken = 0;
+
+var visualGuideActive = false;
+var visualGuideStep = 0;
+var visualGuideState: VisualGuideState = { bottomWasVisible: false, searchWasPeek: false, manual: false };
+var visualGuideResizeBound = false;
+var uploadTipTimer = 0;
+var uploadTipAttempts = 0;
