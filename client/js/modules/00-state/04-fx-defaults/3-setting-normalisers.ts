@@ -1,0 +1,118 @@
+// Valid values of single settings, from whatever was stored or asked for, and the sizes that follow from them.
+
+type LyricDisplayMode = 'single' | 'dual' | 'triple' | 'cinema' | 'custom';
+type LyricTranslationMode = 'off' | 'current' | 'dual' | 'multi';
+type LyricMotionStyle = 'glass' | 'smooth' | 'float' | 'quick' | 'shine' | 'glitch';
+type PerformanceBackgroundMode = 'auto' | 'keep' | 'release';
+type PerformanceQuality = 'eco' | 'balanced' | 'high' | 'ultra';
+type ForegroundFpsMode = 'vsync' | 'adaptive' | '45' | '60' | '75' | '90' | '120';
+type ShelfMode = 'off' | 'side' | 'stage';
+type ShelfCameraMode = 'dynamic' | 'static';
+type ShelfPresence = 'auto' | 'always';
+
+/** The value when it is one of the texts listed, else `otherwise`. */
+function oneOf<const T extends string>(value: unknown, choices: readonly T[], otherwise: T): T {
+  return choices.find(choice => choice === String(value)) ?? otherwise;
+}
+
+function normalizeSavedLyricDisplayMode(mode: unknown): LyricDisplayMode {
+  return oneOf(mode, ['single', 'dual', 'triple', 'cinema', 'custom'], 'single');
+}
+
+function normalizeSavedLyricTranslationMode(mode: unknown): LyricTranslationMode {
+  return oneOf(mode, ['off', 'current', 'dual', 'multi'], 'off');
+}
+
+function normalizeSavedLyricMotionStyle(style: unknown): LyricMotionStyle {
+  return oneOf(style, ['glass', 'smooth', 'float', 'quick', 'shine', 'glitch'], 'float');
+}
+
+/** A built-in font, or "custom:" and the id of an imported one that is still there. */
+function normalizeLyricFontKey(value: unknown): string {
+  const key = String(value || 'sans');
+  const builtIn = 'sans hei song bold-song stone-song kai-song serif-en gothic editorial humanist round mono display';
+  const known = builtIn.split(' ').includes(key) || customLyricFonts?.some(font => key === `custom:${font.id}`);
+  return known ? key : 'sans';
+}
+
+/** Raster multiplier 1..4; older settings stored 1.25 and 1.5 for 2 and 4. */
+function normalizeLyricTextureClarity(v: unknown): number {
+  const n = layoutNumber(v, 1, -Infinity, Infinity);
+  if (Math.abs(n - 1.25) <= 0.001) return 2;
+  if (Math.abs(n - 1.5) <= 0.001) return 4;
+  return clampRange(Math.round(n), 1, 4);
+}
+
+function normalizeCoverResolution(v: unknown): number {
+  return clampRange(Number(v) || 1, 0.75, 1.55);
+}
+
+/** Side of the cover particle grid: odd, so that one particle sits in the middle. */
+function coverParticleGridForResolution(v: unknown): number {
+  const side = clampRange(Math.round(118 * normalizeCoverResolution(v)), 88, 183);
+  return side % 2 ? side : side + 1;
+}
+
+function coverParticleCountLabel(v: unknown): string {
+  const side = coverParticleGridForResolution(v);
+  return `${side}x${side}`;
+}
+
+function coverTextureSizeForResolution(v: unknown): number {
+  const resolution = normalizeCoverResolution(v);
+  if (resolution >= 1.32) return 512;
+  return resolution >= 1.1 ? 384 : 256;
+}
+
+function normalizePerformanceBackgroundMode(v: unknown, liveKeepFallback?: unknown): PerformanceBackgroundMode {
+  return liveKeepFallback === true ? 'keep' : oneOf(v, ['auto', 'keep', 'release'], 'auto');
+}
+
+function normalizePerformanceQuality(v: unknown): PerformanceQuality {
+  return oneOf(v, ['eco', 'balanced', 'high', 'ultra'], fxDefaults.performanceQuality);
+}
+
+function normalizeForegroundFpsMode(value: unknown): ForegroundFpsMode {
+  const text = String(value).trim().toLowerCase();
+  return oneOf(text, ['vsync', 'adaptive', '45', '60', '75', '90', '120'], fxDefaults.foregroundFpsMode);
+}
+
+/** Frames a second; 0 follows the display, null sets no fixed cap. */
+function foregroundFixedFpsForMode(mode: unknown): number | null {
+  const known = normalizeForegroundFpsMode(mode);
+  if (known === 'adaptive') return null;
+  return known === 'vsync' ? 0 : Number(known);
+}
+
+function normalizeWallpaperFps(value: unknown): number {
+  const fps = Number(value);
+  if (!Number.isFinite(fps) || fps <= 0) return 30;
+  if (fps <= 26) return 24;
+  return fps <= 45 ? 30 : 60;
+}
+
+/** 0 sets no cap. */
+function normalizeDesktopLyricsFps(value: unknown): number {
+  const fps = Number(value);
+  if (!Number.isFinite(fps) || fps <= 0) return 0;
+  if (fps <= 26) return 24;
+  if (fps <= 45) return 30;
+  return fps <= 90 ? 60 : 120;
+}
+
+function savedShelfMode(value: unknown): ShelfMode {
+  return oneOf(value, ['off', 'side', 'stage'], 'side');
+}
+
+function normalizeShelfCameraMode(value: unknown): ShelfCameraMode {
+  return oneOf(value, ['dynamic', 'static'], 'dynamic');
+}
+
+/** Degrees. */
+function shelfDefaultAngleForCameraMode(mode: unknown): number {
+  return normalizeShelfCameraMode(mode) === 'static' ? -15 : 0;
+}
+
+function normalizeShelfPresence(value: unknown): ShelfPresence {
+  return oneOf(value, ['auto', 'always'], 'auto');
+}

@@ -1,0 +1,71 @@
+// `fx`, the live record of the visual settings. A reset replaces it whole: read it by its name, keep no reference.
+
+/** Settings under development, locked to a value; none is at present. */
+const DEVELOPMENT_LOCKED_FX: Partial<FxSettings> = {};
+
+/** The preset that playback shows; `fx.preset` is the one on screen. */
+var playbackVisualPreset = readSavedPlaybackVisualPreset();
+/** The start-up preview shows its own preset in place of the playback preset. */
+var startupVisualPreviewActive = false;
+var fx: FxSettings = { ...fxDefaults, ...readSavedLyricLayout() };
+
+function readSavedPlaybackVisualPreset(): number {
+  try {
+    const stored = readCurrentFxAutosaveRaw();
+    return fxFields.preset.read(stored.preset, stored);
+  } catch {
+    return fxDefaults.preset;
+  }
+}
+
+/** The stored settings, each in its valid form; after a failure only the lyric settings that people miss most. */
+function readSavedLyricLayout(): Partial<FxSettings> {
+  let stored: CurrentFxAutosavePayload | null = null;
+  try {
+    stored = readCurrentFxAutosaveRaw();
+    const saved = readFxSettings(stored);
+    if (saved.foregroundFpsMode === 'adaptive') saved.foregroundFpsMode = 'vsync';
+    const modeAngle = shelfDefaultAngleForCameraMode(saved.shelfCameraMode);
+    saved.shelfAngleY = saved.shelfAngleYManual
+      ? layoutNumber(stored.shelfAngleY ?? modeAngle, modeAngle, -30, 30)
+      : modeAngle;
+    return saved;
+  } catch (error) {
+    return readSavedLyricLayoutCriticalFallback(stored, error);
+  }
+}
+
+function readSavedLyricLayoutCriticalFallback(payload: unknown, error: unknown): Partial<FxSettings> {
+  console.warn('[FxAutosave] startup layout read fallback:', error);
+  const stored = plainCurrentFxAutosavePayload(payload);
+  if (!stored) return {};
+  const colour = (key: 'lyricColor' | 'lyricHighlightColor' | 'lyricGlowColor') =>
+    normalizeHexColor(stored[key], fxDefaults[key]);
+  return {
+    ...readFxSettings(stored, [
+      'lyricColorMode',
+      'lyricHighlightMode',
+      'lyricGlowLinked',
+      'lyricDisplayMode',
+      'lyricTranslationMode',
+      'lyricMotionStyle',
+      'lyricVerticalFloat',
+      'lyricCustomLineCount',
+      'controlGlassChromaticOffset',
+    ]),
+    lyricColor: colour('lyricColor'),
+    lyricHighlightColor: colour('lyricHighlightColor'),
+    lyricGlowColor: colour('lyricGlowColor'),
+  };
+}
+
+function isDevelopmentLockedFx(key: string): boolean {
+  return Object.hasOwn(DEVELOPMENT_LOCKED_FX, key);
+}
+
+function normalizeDevelopmentLockedFxState(): void {
+  Object.assign(fx, DEVELOPMENT_LOCKED_FX);
+}
+
+normalizeDevelopmentLockedFxState();
+applyPlaylistPanelFxSettings();

@@ -1,0 +1,108 @@
+// Which fields a save may write. A user's save writes what its reason names; an automatic one writes everything,
+// but never lays defaults over what the user has chosen, and keeps quiet while the player starts.
+
+interface FxSaveOptions {
+  /** The save follows a user's action. */
+  user?: boolean;
+  /** What changed: a setting, a group of them, or "reset:" and a setting. */
+  reason?: string;
+  /** Write the host's disk mirror before returning. */
+  syncDisk?: boolean;
+  /** Reasons of waiting saves that this one stands for too. */
+  earlierReasons?: string[];
+}
+
+const FX_AUTOSAVE_QUIET_MS = 7000;
+
+var currentFxAutosaveBootAt = Date.now();
+var currentFxAutosaveUserDirty = false;
+var currentFxAutosaveLastUserReason = '';
+
+function markCurrentFxAutosaveUserDirty(reason?: string): void {
+  currentFxAutosaveUserDirty = true;
+  currentFxAutosaveLastUserReason = String(reason || currentFxAutosaveLastUserReason || 'user');
+}
+
+function currentFxAutosaveSaveReason(opts: FxSaveOptions, fallback: string): string {
+  const reason = opts.reason || (opts.user && currentFxAutosaveLastUserReason) || fallback || 'save';
+  return String(reason).slice(0, 80);
+}
+
+/** The fields that a reason names; null stands for all of them. */
+function currentFxAutosaveTouchedKeys(reason: string, payload: CurrentFxAutosavePayload): string[] | null {
+  const lyricColor = ['lyricColorMode', 'lyricColor'];
+  const lyricHighlight = ['lyricHighlightMode', 'lyricHighlightColor'];
+  const lyricGlow = ['lyricGlowLinked', 'lyricGlowColor'];
+  const backgroundColor = ['backgroundColorMode', 'backgroundColor', 'backgroundColorCustom'];
+  const backgroundMedia = ['backgroundImage', 'backgroundMedia', 'backgroundAlbumCover'];
+  const tint = ['visualTintMode', 'visualTintColor'];
+  const ground = ['Base', 'Cool', 'Warm', 'Accent'].map(part => `sonicGround${part}Color`);
+  const theme = ['sonicWorkshopColorMode', 'sonicWorkshopTheme', 'sonicWorkshopCustomColor'];
+  const regions = ['Base', 'Warm', 'Cool', 'Ripple', 'Peak'].map(part => [
+    `sonicWorkshop${part}ColorMode`,
+    `sonicWorkshop${part}Color`,
+  ]);
+  const background = ['performanceBackground', 'liveBackgroundKeep'];
+  const groups: Record<string, string[]> = {
+    lyricFontRemove: ['lyricFont'],
+    lyricColorAuto: lyricColor,
+    lyricColorCustom: lyricColor,
+    lyricHighlightAuto: lyricHighlight,
+    lyricHighlightCustom: lyricHighlight,
+    lyricGlowLinked: lyricGlow,
+    lyricGlowColor: lyricGlow,
+    lyricCustomLineCount: ['lyricCustomLineCount', 'lyricDisplayMode'],
+    backgroundColor,
+    backgroundColorCover: backgroundColor,
+    backgroundOpacity: ['backgroundOpacity', 'backgroundColorMode', 'backgroundColorCustom'],
+    backgroundImage: backgroundMedia,
+    backgroundMedia,
+    backgroundAlbumCover: backgroundMedia,
+    backgroundMediaCrop: ['backgroundMediaCropX', 'backgroundMediaCropY', 'backgroundMediaZoom'],
+    visualTintAuto: tint,
+    visualTintReset: tint,
+    visualTintColor: tint,
+    sonicGroundColorAuto: ['sonicGroundColorMode', ...ground],
+    ...Object.fromEntries(ground.map(key => [key, ['sonicGroundColorMode', key]])),
+    sonicWorkshopColorMode: theme,
+    sonicWorkshopTheme: theme,
+    sonicWorkshopCustomColor: theme,
+    sonicWorkshopRegionColors: [...theme, ...regions.flat()],
+    ...Object.fromEntries(regions.map(region => [region[1], region])),
+    shelfMode: ['shelf', 'shelfPinnedOpen', 'shelfPresence'],
+    shelfPinnedOpen: ['shelfPinnedOpen', 'shelfPresence'],
+    shelfPresence: ['shelfPresence', 'shelfPinnedOpen'],
+    shelfCameraMode: ['shelfCameraMode', 'shelfAngleY', 'shelfAngleYManual'],
+    'reset:shelfAngleY': ['shelfAngleY', 'shelfAngleYManual'],
+    performanceBackground: background,
+    liveBackgroundKeep: background,
+  };
+  const name = reason.trim();
+  if (Object.hasOwn(groups, name)) return groups[name];
+  const key = name.replace(/^reset:/, '');
+  return Object.hasOwn(payload, key) ? [key] : null;
+}
+
+/** Lays the fields that a user's save names over the stored settings; any other payload passes unchanged. */
+function scopeCurrentFxAutosavePayload(
+  payload: CurrentFxAutosavePayload,
+  opts: FxSaveOptions = {},
+): CurrentFxAutosavePayload {
+  if (!plainCurrentFxAutosavePayload(payload) || !opts.user) return payload;
+  const reasons = [...(opts.earlierReasons ?? []), currentFxAutosaveSaveReason(opts, '')];
+  const touched = reasons.map(reason => currentFxAutosaveTouchedKeys(reason, payload));
+  if (touched.includes(null)) return payload;
+  const scoped: CurrentFxAutosavePayload = {
+    ...readCurrentFxAutosaveRaw(),
+    ...currentFxAutosaveStamps(opts, 'scoped'),
+  };
+  for (const key of touched.flat() as string[]) if (Object.hasOwn(payload, key)) scoped[key] = payload[key];
+  return scoped;
+}
+
+function shouldSkipCurrentFxAutosaveWrite(payload: CurrentFxAutosavePayload, opts: FxSaveOptions = {}): boolean {
+  if (opts.user) return false;
+  const stored = readCurrentFxAutosaveStorageRaw();
+  if (currentFxAutosaveHasUserVisualState(stored) && currentFxAutosavePayloadLooksDefaultCritical(payload)) return true;
+  return !currentFxAutosaveUserDirty && Date.now() - currentFxAutosaveBootAt < FX_AUTOSAVE_QUIET_MS;
+}

@@ -1,0 +1,152 @@
+// Saves the live settings. Whoever changes `fx` calls `saveLyricLayout`, or `scheduleLyricLayoutSave` during a drag.
+
+/** The save that waits on its timer. */
+var lyricLayoutSaveOpts: FxSaveOptions | null = null;
+var lyricLayoutSaveTimer = 0;
+var currentFxAutosaveStampedAt = 0;
+
+function saveLyricLayout(opts: FxSaveOptions = {}): void {
+  const waiting = takeWaitingLyricLayoutSave();
+  if (waiting) saveLyricLayout(waiting);
+  if (opts.user) markCurrentFxAutosaveUserDirty(opts.reason || 'layout');
+  try {
+    const payload = scopeCurrentFxAutosavePayload(currentFxAutosavePayload(opts), opts);
+    if (!shouldSkipCurrentFxAutosaveWrite(payload, opts)) writeCurrentFxAutosavePayload(payload, opts);
+  } catch (error) {
+    console.warn('[FxAutosave] full save failed:', error);
+    try {
+      saveCurrentFxAutosavePatch(currentFxAutosaveCriticalPatch(), {
+        ...opts,
+        reason: currentFxAutosaveSaveReason(opts, 'fallback'),
+      });
+    } catch (patchError) {
+      console.warn('[FxAutosave] fallback save failed:', patchError);
+    }
+  }
+}
+
+/** Saves once the changes pause; one save then stands for all that came in. */
+function scheduleLyricLayoutSave(delay?: number, opts: FxSaveOptions = {}): void {
+  const earlier = takeWaitingLyricLayoutSave();
+  lyricLayoutSaveOpts = { ...earlier, ...opts };
+  if (earlier) {
+    lyricLayoutSaveOpts.earlierReasons = [
+      ...new Set([...(earlier.earlierReasons ?? []), currentFxAutosaveSaveReason(earlier, 'layout')]),
+    ];
+  }
+  const wait = Math.max(80, Math.round(Number(delay) || 280));
+  lyricLayoutSaveTimer = window.setTimeout(() => saveLyricLayout(takeWaitingLyricLayoutSave() ?? {}), wait);
+}
+
+function takeWaitingLyricLayoutSave(): FxSaveOptions | null {
+  clearTimeout(lyricLayoutSaveTimer);
+  const waiting = lyricLayoutSaveOpts;
+  lyricLayoutSaveOpts = null;
+  return waiting;
+}
+
+/** Saves at once, the disk mirror included: the page may be gone the next moment. */
+function flushLyricLayoutSave(reason?: string): void {
+  const waiting = takeWaitingLyricLayoutSave();
+  saveLyricLayout({ ...waiting, syncDisk: true, reason: waiting?.reason || String(reason || 'flush') });
+  if (currentFxDiskPayload) persistCurrentFxAutosaveDisk(currentFxDiskPayload, true);
+}
+
+/** Lays a few fields over the stored settings. Returns whether they were written. */
+function saveCurrentFxAutosavePatch(patch: Record<string, unknown>, opts: FxSaveOptions = {}): boolean {
+  if (!plainCurrentFxAutosavePayload(patch)) return false;
+  if (opts.user) markCurrentFxAutosaveUserDirty(opts.reason || 'patch');
+  const payload = scopeCurrentFxAutosavePayload(
+    { ...readCurrentFxAutosaveRaw(), ...patch, ...currentFxAutosaveStamps(opts, 'patch') },
+    opts,
+  );
+  return !shouldSkipCurrentFxAutosaveWrite(payload, opts) && writeCurrentFxAutosavePayload(payload, opts);
+}
+
+/** All settings as they are now, with the stamps of this save. */
+function currentFxAutosavePayload(opts: FxSaveOptions): CurrentFxAutosavePayload {
+  const previewing = startupVisualPreviewActive && !playing && currentIdx < 0;
+  return {
+    ...currentFxAutosaveStamps(opts, 'layout'),
+    ...readFxSettings(fx),
+    preset: fxFields.preset.read(previewing ? playbackVisualPreset : fx.preset, fx),
+    homeIconColor: normalizeHexColor(fx.homeIconColor, '#f4d28a'),
+    visualIconColor: normalizeHexColor(fx.visualIconColor, '#7fd8ff'),
+  };
+}
+
+/** The time always moves on, so that of two copies the later one is known even within a millisecond. */
+function currentFxAutosaveStamps(opts: FxSaveOptions, fallbackReason: string) {
+  currentFxAutosaveStampedAt = Math.max(Date.now(), currentFxAutosaveStampedAt + 1);
+  return {
+    currentAutosaveSchema: CURRENT_FX_AUTOSAVE_SCHEMA,
+    autosavedAt: currentFxAutosaveStampedAt,
+    autosaveUser: opts.user === true,
+    autosaveReason: currentFxAutosaveSaveReason(opts, fallbackReason),
+    visualPresetSchema: VISUAL_PRESET_SCHEMA,
+    desktopLyricsSchema: DESKTOP_LYRICS_SCHEMA,
+  };
+}
+
+/** The settings that must survive even when a full save fails. */
+function currentFxAutosaveCriticalPatch(): Partial<FxSettings> {
+  if (!fx) return {};
+  return readFxSettings(fx, [
+    'lyricColorMode',
+    'lyricColor',
+    'lyricHighlightMode',
+    'lyricHighlightColor',
+    'lyricGlowLinked',
+    'lyricGlowColor',
+    'lyricDisplayMode',
+    'lyricTranslationMode',
+    'lyricMotionStyle',
+    'lyricCustomLineCount',
+    'lyricGlitchCameraBind',
+    'lyricGlitchIntensity',
+    'lyricGlitchSlice',
+    'lyricGlitchChroma',
+    'lyricGlitchRate',
+    'lyricGlitchJitter',
+    'lyricContextOpacity',
+    'lyricContextSpread',
+    'lyricTranslationGap',
+    'lyricTranslationScale',
+    'lyricTranslationOpacity',
+    'lyricEdgeFade',
+    'lyricMotionSoftness',
+    'lyricFont',
+    'lyricLetterSpacing',
+    'lyricLineHeight',
+    'lyricWeight',
+    'lyricTextureClarity',
+    'foregroundFpsMode',
+    'lyricGlow',
+    'lyricGlowBeat',
+    'lyricGlowParticles',
+    'lyricVerticalFloat',
+    'lyricPauseHold',
+    'controlGlassChromaticOffset',
+    'shelf',
+    'shelfPinnedOpen',
+    'shelfCameraMode',
+    'shelfPresence',
+    'shelfShowPodcasts',
+    'shelfMergeCollections',
+    'shelfSize',
+    'shelfOffsetX',
+    'shelfOffsetY',
+    'shelfOffsetZ',
+    'shelfAngleY',
+    'shelfAngleYManual',
+    'shelfOpacity',
+    'shelfBgOpacity',
+    'shelfAccentColor',
+  ]);
+}
+
+window.addEventListener('beforeunload', () => flushLyricLayoutSave());
+window.addEventListener('pagehide', () => flushLyricLayoutSave());
+document.addEventListener('visibilitychange', () => {
+  if (document.hidden) flushLyricLayoutSave();
+});
