@@ -98,7 +98,12 @@ const buildStyles = () =>
 const buildPrograms = async () => {
   const hosts = (await readdir(join(root, 'hosts'))).filter(name => name.endsWith('.ts') && !name.endsWith('.d.ts'));
   await Promise.all([
-    bundle({ entryPoints: [join(client, 'sw.ts')], format: 'iife', outfile: join(dist, 'sw.js') }),
+    bundle({
+      entryPoints: [join(client, 'sw.ts')],
+      format: 'iife',
+      define: { MODULES: JSON.stringify(modules.map(name => `${name}.js`)) },
+      outfile: join(dist, 'sw.js'),
+    }),
     ...hosts.map(name =>
       bundle({
         entryPoints: [join(root, 'hosts', name)],

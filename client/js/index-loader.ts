@@ -171,7 +171,13 @@
   loadVendorAsGlobal('THREE', '3D library', 'vendor/three.js');
   loadVendorAsGlobal('gsap', 'Tweening library', 'vendor/gsap.js');
 
-  runInPage(MODULES.map(path => readModule(`${path}.js`)).join('\n'), 'vorlane-index-modules');
+  try {
+    runInPage(MODULES.map(path => readModule(`${path}.js`)).join('\n'), 'vorlane-index-modules');
+  } catch (error) {
+    // Offline. Synchronous reads may pass the service worker by, so it hands over its stored modules as one script.
+    if (!(error instanceof DOMException && navigator.serviceWorker?.controller)) throw error;
+    document.write('<script src="js/stored-modules.js"></script>');
+  }
 
   const reportStartupDiag = (label: string) => {
     try {

@@ -1,0 +1,33 @@
+// The desktop host's window as the page knows it. In a plain browser there's no host and the state stays empty.
+
+// What the host reports about its window; a report may carry any part of it.
+interface HostWindowState {
+  isMinimized?: boolean;
+  isVisible?: boolean;
+  isFocused?: boolean;
+  isMaximized?: boolean;
+  isFullScreen?: boolean;
+  isNativeFullScreen?: boolean;
+  isHtmlFullScreen?: boolean;
+  isWindowFullScreen?: boolean;
+  isDesktopEmbedded?: boolean;
+  isDesktopInteractive?: boolean;
+  isPrimaryDisplay?: boolean;
+  hasDisplayOnLeft?: boolean;
+}
+
+// The bridge that the desktop host injects.
+interface Window {
+  desktopWindow?: any;
+}
+
+// All reports merged in place, so that whoever holds the record sees every change.
+var desktopWindowState: HostWindowState = {};
+// Fullscreen by any of the host's means or the page's own.
+var desktopFullscreenActive = false;
+var documentFullscreenActive = false;
+
+function getDesktopWindowApi() {
+  const host = window.desktopWindow;
+  return host?.isDesktop === true ? host : null;
+}

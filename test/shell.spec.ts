@@ -1,0 +1,250 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+
+const bodyHas = (page: Page, name: string) => page.evaluate(name => document.body.classList.contains(name), name);
+
+test('the splash gets ready, leaves by itself and hands over to the home screen', async ({ page }) => {
+  await openPlayer(page);
+  expect(await bodyHas(page, 'splash-active')).toBe(true);
+  const splash = page.locator('#splash');
+  await expect(splash).toHaveAttribute('aria-label', '点击进入沃澜声');
+  await expect(splash).toBeHidden({ timeout: 20_000 });
+  expect(await page.evaluate(() => [document.body.className.includes('splash'), splashAnimating])).toEqual([
+    false,
+    false,
+  ]);
+});
+
+test('a key enters before the splash is ready, and a second one changes nothing', async ({ page }) => {
+  await page.clock.install();
+  await openPlayer(page);
+  await page.keyboard.press('Space');
+  expect(await bodyHas(page, 'splash-revealing')).toBe(true);
+  await page.evaluate(() => {
+    var reveals = 0;
+    const reveal = finishSplashReveal;
+    Object.assign(window, {
+      finishSplashReveal: (...args: Parameters<typeof reveal>) => {
+        document.title = `reveals ${++reveals}`;
+        reveal(...args);
+      },
+    });
+  });
+  await page.keyboard.press('Enter');
+  await page.clock.runFor(5000);
+  await expect(page).toHaveTitle('reveals 1');
+  await expect(page.locator('#splash')).toBeHidden();
+});
+
+test('the fast start opens its gate without an animation frame', async ({ page }) => {
+  await page.addInitScript(() => (window.requestAnimationFrame = () => 0));
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await expect(page.locator('html')).not.toHaveClass(/startup-fast-skip-preload/);
+  await expect(page.locator('#splash')).toBeHidden();
+  expect(await page.evaluate(() => [releaseStartupFastSkipPreload(), splashSoundPlayed])).toEqual([false, false]);
+});
+
+test('without a shader the splash is drawn in 2D', async ({ page }) => {
+  await page.addInitScript(() => {
+    const shaderParameter = WebGLRenderingContext.prototype.getShaderParameter;
+    WebGLRenderingContext.prototype.getShaderParameter = function (shader, name) {
+      return (this.canvas as HTMLCanvasElement).id !== 'splash-canvas' && shaderParameter.call(this, shader, name);
+    };
+  });
+  await openPlayer(page);
+  const lit = await page.evaluate(() => {
+    drawVorlaneSplash2d(splashCtx!, 1.6);
+    const { width, height } = splashCanvas!;
+    const [r, g, b] = splashCtx!.getImageData(width / 2, height / 2, 1, 1).data;
+    return splashCanvas!.isConnected && r + g + b;
+  });
+  expect(lit).toBeGreaterThan(300);
+});
+
+test('an Android shell shows no splash and drops the fast start', async ({ browser }) => {
+  const context = await browser.newContext({ userAgent: 'Mozilla/5.0 (Linux; Android 14) Mobile' });
+  const page = await context.newPage();
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await expect(page.locator('#splash')).toBeHidden();
+  expect(await bodyHas(page, 'splash-active')).toBe(false);
+  await expect(page.locator('html')).toHaveClass(/vorlane-mobile-shell vorlane-mobile-landscape/);
+  expect(await page.evaluate(() => localStorage.getItem('vorlane-startup-fast-skip-v1'))).toBeNull();
+  await context.close();
+});
+
+test('an offline start works after one visit, and starts leave one copy of each module', async ({ page, context }) => {
+  await openPlayer(page);
+  await page.evaluate(async () => {
+    await caches.open('vorlane-app-v1-old');
+    await caches.open('a-neighbour');
+    const controlled = new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done));
+    await navigator.serviceWorker.register('sw.js');
+    await controlled;
+  });
+  const cached = () =>
+    page.evaluate(async () => {
+      const names = (await caches.keys()).sort();
+      const keys = await (await caches.open('vorlane-app-v20260801-tv-release')).keys();
+      return { names, addresses: keys.map(key => key.url) };
+    });
+  const { names } = await cached();
+  expect(names).toEqual(['a-neighbour', 'vorlane-app-v20260801-tv-release']);
+
+  await page.reload();
+  const { addresses } = await cached();
+  await page.reload();
+  await page.evaluate(() => fetch(`js/modules/11-main-loop.js?v=${Date.now()}`));
+  expect((await cached()).addresses.sort()).toEqual(addresses.sort());
+  expect(addresses.filter(address => address.includes('11-main-loop'))).toHaveLength(1);
+
+  await context.setOffline(true);
+  await page.goto('/app/');
+  await expect(page.locator('#splash')).toHaveClass(/ready/);
+});
+
+test('a toast shows plain text until 2.6 s after the last one', async ({ page }) => {
+  await page.clock.install();
+  await openPlayer(page);
+  const toast = page.locator('#toast');
+  await page.evaluate(() => showToast('<b>第一条</b>'));
+  await expect(toast).toHaveText('<b>第一条</b>');
+  await page.clock.runFor(1000);
+  await page.evaluate(() => showToast(42));
+  await page.clock.runFor(2500);
+  await expect(toast).toHaveClass(/show/);
+  await expect(toast).toHaveText('42');
+  await page.clock.runFor(200);
+  await expect(toast).not.toHaveClass(/show/);
+});
+
+test('a library runs only with the right digest, and an address is fetched once', async ({ page }) => {
+  let requests = 0;
+  await page.route('**/optional/*.js', route => {
+    requests++;
+    return route.fulfill({ contentType: 'text/javascript', body: 'document.title = "ran"' });
+  });
+  await openPlayer(page);
+  const load = (src: string, digest: string) =>
+    page.evaluate(
+      ([src, digest]) => {
+        if (digest) RUNTIME_PACKAGE_INTEGRITY[src] = digest;
+        return loadScriptOnce(src).then(
+          () => 'loaded',
+          () => 'rejected',
+        );
+      },
+      [src, digest],
+    );
+  expect(await load('vendor/optional/unlisted.js', '')).toBe('rejected');
+  expect(requests).toBe(0);
+  expect(await load('vendor/optional/wrong.js', `sha256-${'A'.repeat(43)}=`)).toBe('rejected');
+  expect(await load('vendor/optional/wrong.js', '')).toBe('loaded'); // not fetched again
+  expect([requests, await page.title()]).toEqual([1, '沃澜声']);
+  const digest = await page.evaluate(async () => {
+    const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode('document.title = "ran"'));
+    return `sha256-${btoa(String.fromCharCode(...new Uint8Array(hash)))}`;
+  });
+  expect(await load('vendor/optional/right.js', digest)).toBe('loaded');
+  expect(await page.title()).toBe('ran');
+});
+
+test('a dialog opened again while it closes stays open, and only the dark around it closes it', async ({ page }) => {
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  const calls = await page.evaluate(async () => {
+    const mask = document.createElement('div');
+    mask.className = 'modal-mask';
+    mask.innerHTML = '<div class="modal"><p>…</p></div>';
+    document.body.append(mask);
+    const calls: string[] = [];
+    const wait = (ms: number) => new Promise(done => setTimeout(done, ms));
+    closeAnimatedModal(mask, () => calls.push('was closed'));
+    openAnimatedModal(mask);
+    closeAnimatedModal(mask, () => calls.push('interrupted'));
+    await wait(60);
+    openAnimatedModal(mask);
+    await wait(900);
+    calls.push(`${mask.className} ${mask.style.opacity}`);
+    closeAnimatedModal(mask, () => calls.push('closed'));
+    await wait(900);
+    calls.push(`${mask.className} ${mask.getAttribute('style')}`);
+
+    mask.id = 'login-modal';
+    document.getElementById('login-modal')?.replaceWith(mask);
+    Object.assign(window, { closeLoginModal: () => calls.push('backdrop') });
+    bindModalBackdropClose();
+    bindModalBackdropClose();
+    mask.querySelector('p')!.click();
+    mask.click();
+    return calls;
+  });
+  expect(calls).toEqual(['was closed', 'modal-mask show 1', 'closed', 'modal-mask ', 'backdrop']);
+});
+
+test('a resize in fullscreen refreshes the view until the window has settled', async ({ page }) => {
+  await openPlayer(page);
+  const snaps = await page.evaluate(async () => {
+    const snaps: number[] = [];
+    Object.assign(window, { requestStageLyricCameraSnap: (frames: number) => snaps.push(frames) });
+    desktopRuntimeState.fullscreen = true;
+    window.dispatchEvent(new Event('resize'));
+    await new Promise(done => setTimeout(done, 600));
+    refreshMainRendererViewport('restore');
+    return snaps;
+  });
+  expect(snaps).toEqual([4, 4, 4, 4, 10]);
+});
+
+test('login lookups', async ({ page }) => {
+  await openPlayer(page);
+  const levels = await page.evaluate(() =>
+    (
+      [
+        ['qq', { vipLevel: 'none', svipType: 2 }],
+        ['qq', { vipLevel: 'none', vipType: 11 }],
+        ['qq', { vipType: 11 }],
+        ['spotify', { product: 'premium' }],
+        ['qq', { memberName: '豪华绿钻' }],
+        ['netease', { memberName: '豪华绿钻' }],
+        ['netease', { vipLabel: '无VIP' }],
+        ['netease', {}],
+        ['spotify', normalizeSpotifyLoginStatus({ loggedIn: true, product: 'Premium' })],
+        ['spotify', normalizeSpotifyLoginStatus({ product: 'Premium' })],
+      ] as [string, object][]
+    ).map(([provider, status]) => providerVipLevel(provider, status)),
+  );
+  // A signed-out Premium account keeps its product, but its level says none.
+  expect(levels).toEqual(['svip', 'none', 'vip', 'vip', 'svip', 'vip', 'none', 'none', 'vip', 'none']);
+
+  const names = await page.evaluate(() =>
+    [
+      { nickname: 'QQ 1234567', uin: '1234567' },
+      { nickname: '1234567', profile: { name: ' 林  野 ' } },
+      { nickname: '1234' },
+    ].map(status => providerAccountIdentity('qq', status)),
+  );
+  expect(names).toEqual(['QQ 音乐', '林 野', '1234']);
+
+  const rest = await page.evaluate(() => {
+    localStorage.setItem('vorlane-account-provider-order-v1', '["spotify","qq","spotify","?"]');
+    const order = accountProviderOrder();
+    localStorage.setItem('vorlane-account-provider-order-v1', '{broken');
+    const web = normalizeQishuiLoginStatus({ configured: true, webSession: true, capabilities: { playableUrl: true } });
+    const open = normalizeQishuiLoginStatus({ publicCatalog: true });
+    return {
+      order,
+      broken: accountProviderOrder()[0],
+      web: [web.nickname, web.playbackKeyReady, web.searchReady],
+      open: [open.loggedIn, open.searchReady],
+      badge: providerVipBadge('qq', normalizeQQLoginStatus({ loggedIn: true })),
+      text: qqLoginStatusText({ loggedIn: true }),
+    };
+  });
+  expect(rest).toEqual({
+    order: ['spotify', 'qq', 'netease', 'kugou', 'qishui'],
+    broken: 'netease',
+    web: ['汽水音乐账号', true, true],
+    open: [false, true],
+    badge: '<span class="top-account-vip qq pending">待同步</span>',
+    text: 'QQ 会话需要重新授权 · 会员状态待同步',
+  });
+});
