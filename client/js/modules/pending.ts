@@ -6,7 +6,6 @@ type AlbumGaplessPreload = any;
 type AudioOutputMirrorState = any;
 type BeatCameraEvent = any;
 type BeatMap = any;
-type CoverCropState = any;
 type CustomLyricFontRecord = any;
 type LastPlaybackSnapshot = any;
 type ListenSession = any;
@@ -31,7 +30,6 @@ function applySavedLyricPaletteState(..._: any[]): any {}
 function applySkullCameraPose(..._: any[]): any {}
 function applyStartupStarfieldPreset(..._: any[]): any {}
 function applyWallpaperModeState(..._: any[]): any {}
-function avatarSrc(..._: any[]): any {}
 var backCoverGroup: any;
 function beatBandRms(..._: any[]): any {}
 function beatMapSongKey(..._: any[]): any {}
@@ -48,15 +46,18 @@ function closeLoginModal(..._: any[]): any {}
 function closeTrackDetailModal(..._: any[]): any {}
 function closeUpdatePanel(..._: any[]): any {}
 function closeUploadTip(..._: any[]): any {}
-function coverDepthCacheId(..._: any[]): any {}
+var coverEdgeTex: any;
+var coverPickerCanvas: any;
 var coverTex: any;
-function coverUrlWithSize(..._: any[]): any {}
 function createBackCoverLayer(..._: any[]): any {}
 function createFloatLayer(..._: any[]): any {}
 function createLyricsParticles(..._: any[]): any {}
 function createPlaylistFromCollect(..._: any[]): any {}
 function currentCoverSong(..._: any[]): any {}
 var currentCoverSource: any;
+function customBackgroundUsesAlbumCover(..._: any[]): any {}
+function destroyFloatLayer(..._: any[]): any {}
+function ensureAudiblePlaybackGain(..._: any[]): any {}
 var gestureRotation: any;
 function hexToRgb(..._: any[]): any {}
 function hideBeatChip(..._: any[]): any {}
@@ -82,13 +83,13 @@ var particleSpin: any;
 var particles: any;
 var pinchState: any;
 var playlistPanelDetailState: any;
+var prevCoverTex: any;
 function prewarmHomeWallpaperPreview(..._: any[]): any {}
 function processRealtimeBeatEngine(..._: any[]): any {}
 function queueStartupAutoplayAfterHomeReveal(..._: any[]): any {}
 function readAudioInputBridgePreference(..._: any[]): any {}
 function readAudioOutputDevicePreference(..._: any[]): any {}
 function readAudioOutputMirrorPreference(..._: any[]): any {}
-function readCustomCoverMap(..._: any[]): any {}
 function readCustomLyricFonts(..._: any[]): any {}
 function readCustomLyricMap(..._: any[]): any {}
 function readCustomLyricPrefs(..._: any[]): any {}
@@ -96,7 +97,7 @@ function readHotkeySettings(..._: any[]): any {}
 function readLocalBeatMapCache(..._: any[]): any {}
 function readLocalBeatPrefs(..._: any[]): any {}
 function readPlaybackQualityPreference(..._: any[]): any {}
-function recoverVisualsAfterBackground(..._: any[]): any {}
+function refreshBackCoverColorsFromCanvas(..._: any[]): any {}
 function refreshKugouLoginStatus(..._: any[]): any {}
 function refreshLoginStatus(..._: any[]): any {}
 function refreshQQLoginStatus(..._: any[]): any {}
@@ -109,8 +110,8 @@ function resetParticleRotationTarget(..._: any[]): any {}
 function resetSkullPresetView(..._: any[]): any {}
 function restoreLastPlaybackSnapshot(..._: any[]): any {}
 function resumeAudioAnalysis(..._: any[]): any {}
-function revealIdleParticles(..._: any[]): any {}
 function safeRenderQueuePanel(..._: any[]): any {}
+function safeShelfRebuild(..._: any[]): any {}
 function saveCustomLyricForCurrent(..._: any[]): any {}
 function saveLastPlaybackSnapshot(..._: any[]): any {}
 function scheduleBeatCamera(..._: any[]): any {}
@@ -131,7 +132,8 @@ function shouldUseIdleWallpaperPreview(..._: any[]): any {}
 function showVisualGuideStep(..._: any[]): any {}
 var skullWheelZoom: any;
 var skullWheelZoomTarget: any;
-function songCoverSrc(..._: any[]): any {}
+function songSourceTagHtml(..._: any[]): any {}
+function songVipTagHtml(..._: any[]): any {}
 var sonicAudioMonitorState: any;
 var stageLyricTrackCache: any;
 var stageLyrics: any;
@@ -141,7 +143,7 @@ function startQishuiLoginStatusAutoRefresh(..._: any[]): any {}
 function startSpotifyLoginStatusAutoRefresh(..._: any[]): any {}
 function stepSonicAudioMonitor(..._: any[]): any {}
 function switchPlaylistTab(..._: any[]): any {}
-var syncDesktopOverlayState: any;
+function syncDesktopOverlayState(..._: any[]): any {}
 function tickBeatMap(..._: any[]): any {}
 function tickGestureRotation(..._: any[]): any {}
 function tickLyricsParticles(..._: any[]): any {}
@@ -156,12 +158,16 @@ function updateCinemaDynamics(..._: any[]): any {}
 function updateCinemaTrackProfile(..._: any[]): any {}
 function updateControlGlassDisplacementMap(..._: any[]): any {}
 function updateControlsAutoHideFromPointer(..._: any[]): any {}
-function updateCustomCoverButton(..._: any[]): any {}
+function updateCustomBackgroundControls(..._: any[]): any {}
 function updateCustomLyricControls(..._: any[]): any {}
 function updateEmptyHomeVisibility(..._: any[]): any {}
 function updateLikeButtons(..._: any[]): any {}
+function updateLyricPaletteFromCover(..._: any[]): any {}
+function updateLyricTimingOffsetUi(..._: any[]): any {}
+function updatePlaybackQualityUi(..._: any[]): any {}
 function updateRipples(..._: any[]): any {}
 function updateSearchBoxGlassDisplacementMap(..._: any[]): any {}
 function updateSearchPillGlassDisplacementMap(..._: any[]): any {}
 function updateSkullParticleLayer(..._: any[]): any {}
 function updateStageLyrics3D(..._: any[]): any {}
+function vorlaneApiUrl(..._: any[]): any {}

@@ -83,7 +83,7 @@ var aiDepthFailUntil = 0;
 var aiDepthLastRunAt = 0;
 var aiDepthMinGapMs = 18000;
 // Depth maps by cache id, and the ids from the least to the most recently used.
-var coverDepthCache: Record<string, { canvas: HTMLCanvasElement; ai: boolean }> = Object.create(null);
+var coverDepthCache: Record<string, { canvas: ImageData; ai: boolean }> = Object.create(null);
 var coverDepthCacheKeys: string[] = [];
 var backgroundCacheTrimTimer = 0;
 

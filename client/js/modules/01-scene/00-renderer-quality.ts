@@ -1,1 +1,130 @@
-// Not built yet.
+// The 3D scene, its main camera and the renderer, and how finely and how often they draw on this display.
+
+interface RenderQualityProfile {
+  // Highest and lowest pixel ratio, and how many pixels the drawing buffer may hold between them.
+  cap: number;
+  min: number;
+  budget: number;
+}
+
+const MAX_REFRESH_SAMPLES = 36;
+const FRAME_COST_SHARE = 0.78;
+
+// Colours are the plain sRGB numbers that a designer wrote, from the shader to the screen.
+THREE.ColorManagement.enabled = false;
+
+var scene = new THREE.Scene();
+var camera = new THREE.PerspectiveCamera(45, innerWidth / Math.max(1, innerHeight), 0.1, 100);
+var renderer = createSceneRenderer();
+
+// The display's rate, from the gaps between animation frames (milliseconds, the newest last).
+var displayRefreshState = { lastRafAt: 0, hz: 60, stableHz: 60, samples: [] as number[] };
+var sortedRefreshSamples = new Float64Array(MAX_REFRESH_SAMPLES);
+
+// How much of a frame's time the main loop takes: a pressure of 0..8, and its level 0..2.
+var adaptiveFrameLoad = { avgMs: 0, lastCostMs: 0, lastTargetFps: 0, pressure: 0, level: 0 };
+// Refilled by each reading: a frame must not allocate.
+var adaptiveFrameLoadReading = { ...adaptiveFrameLoad };
+
+// While the user does something, the frame gates run at their higher rates until this time.
+var renderInteractionBoostUntil = 0;
+var renderInteractionReason = '';
+
+function createSceneRenderer() {
+  const created = new THREE.WebGLRenderer({ antialias: false, alpha: true, powerPreference: 'high-performance' });
+  created.outputColorSpace = THREE.LinearSRGBColorSpace;
+  created.setClearColor(0x000000, 0);
+  created.setDrawingBufferSize(innerWidth, innerHeight, getRenderPixelRatio());
+  const canvas = created.domElement;
+  canvas.style.cssText = 'display: block; width: 100%; height: 100%; background: transparent';
+  canvas.tabIndex = 0;
+  document.getElementById('canvas-container')?.append(canvas);
+  return created;
+}
+
+function renderQualityProfile(): RenderQualityProfile {
+  const { lowSpec } = runtimeHardwareProfile;
+  switch (normalizePerformanceQuality(fx.performanceQuality)) {
+    case 'ultra':
+      return { cap: 1.75, min: 0.85, budget: 7_800_000 };
+    case 'high':
+      return lowSpec ? { cap: 1.12, min: 0.66, budget: 3_600_000 } : { cap: 1.35, min: 0.72, budget: 5_200_000 };
+    case 'balanced':
+      return { cap: lowSpec ? 0.98 : 1.12, min: 0.62, budget: lowSpec ? 2_800_000 : 3_800_000 };
+    default:
+      return { cap: lowSpec ? 0.88 : 0.95, min: 0.52, budget: lowSpec ? 1_900_000 : 2_400_000 };
+  }
+}
+
+function getRenderPixelRatio() {
+  const deviceRatio = devicePixelRatio || 1;
+  if (isDeepBackgroundMode()) return Math.min(deviceRatio, 0.3);
+  const { cap, min, budget } = renderQualityProfile();
+  const budgetCap = Math.sqrt(budget / Math.max(1, innerWidth * innerHeight));
+  return Math.max(min, Math.min(deviceRatio, cap, budgetCap));
+}
+
+// Takes the time of one animation frame and gives the smoothed estimate. Stalled and doubled frames don't count.
+function sampleDisplayRefreshHz(now: number) {
+  const state = displayRefreshState;
+  const time = Number.isFinite(now) ? now : performance.now();
+  const gap = time - state.lastRafAt;
+  const isFirst = !state.lastRafAt;
+  state.lastRafAt = time;
+  if (isFirst || gap < 4 || gap > 40) return state.stableHz;
+
+  const { samples } = state;
+  if (samples.length === MAX_REFRESH_SAMPLES) samples.shift();
+  samples.push(gap);
+  sortedRefreshSamples.fill(Infinity);
+  for (let i = 0; i < samples.length; i++) sortedRefreshSamples[i] = samples[i];
+  sortedRefreshSamples.sort();
+  const median = sortedRefreshSamples[Math.floor(samples.length / 2)];
+
+  state.hz = clampRange(1000 / Math.max(1, median), 48, 240);
+  const jumped = Math.abs(state.hz - state.stableHz) > 18;
+  state.stableHz = jumped ? state.hz : 0.9 * state.stableHz + 0.1 * state.hz;
+  return state.stableHz;
+}
+
+function estimatedDisplayRefreshHz() {
+  return clampRange(displayRefreshState.stableHz, 48, 240);
+}
+
+// Takes one frame's work time and its target rate (0 for the display's).
+function sampleAdaptiveFrameCost(costMs: number, targetFps?: number) {
+  const load = adaptiveFrameLoad;
+  if (Number.isFinite(costMs) && costMs >= 0) {
+    const fps = Math.max(1, targetFps || estimatedDisplayRefreshHz());
+    const budget = (1000 / fps) * FRAME_COST_SHARE;
+    load.avgMs = load.avgMs ? 0.92 * load.avgMs + 0.08 * costMs : costMs;
+    load.lastCostMs = costMs;
+    load.lastTargetFps = fps;
+    const change = load.avgMs > budget ? 0.7 : load.avgMs < 0.62 * budget ? -0.3 : -0.1;
+    load.pressure = clampRange(load.pressure + change, 0, 8);
+    load.level = load.pressure >= 4 ? 2 : load.pressure >= 2 ? 1 : 0;
+  }
+  return adaptiveFrameLoadSnapshot();
+}
+
+// One record for all callers: copy what should last.
+function adaptiveFrameLoadSnapshot() {
+  const reading = adaptiveFrameLoadReading;
+  reading.avgMs = roundTo(adaptiveFrameLoad.avgMs, 3);
+  reading.lastCostMs = roundTo(adaptiveFrameLoad.lastCostMs, 3);
+  reading.lastTargetFps = roundTo(adaptiveFrameLoad.lastTargetFps, 1);
+  reading.pressure = roundTo(adaptiveFrameLoad.pressure, 2);
+  reading.level = adaptiveFrameLoad.level;
+  return reading;
+}
+
+// Opens the boost or extends it; a shorter hold never ends it sooner.
+function markRenderInteraction(reason?: string, holdMs?: number) {
+  if (isDeepBackgroundMode()) return;
+  renderInteractionBoostUntil = Math.max(renderInteractionBoostUntil, performance.now() + (holdMs ?? 900));
+  renderInteractionReason = reason || renderInteractionReason || 'interaction';
+}
+
+function isRenderInteractionActive(now = performance.now()) {
+  return now < renderInteractionBoostUntil;
+}

@@ -1,0 +1,116 @@
+// Whether anybody can see the player. In deep background the renderer shrinks to almost nothing and memory is given back.
+
+// What the host says of its window; without a host the page's own visibility counts instead.
+var desktopRuntimeState = {
+  desktop: Boolean(window.desktopWindow),
+  minimized: false,
+  visible: true,
+  fullscreen: false,
+};
+
+// As last applied to the renderer.
+var renderPowerState = { mode: '', width: 0, height: 0, pixelRatio: 0 };
+
+// The host's record as it came, or why there's none.
+var gpuDiagnostics: any = null;
+var gpuDiagnosticsError = '';
+
+// The next three are asked in every frame: settings are compared as they stand, without the normalisers.
+function isLiveBackgroundKeepMode() {
+  return fx.liveBackgroundKeep === true || fx.performanceBackground === 'keep';
+}
+
+function isBackgroundReleaseMode() {
+  return !isLiveBackgroundKeepMode() && fx.performanceBackground === 'release';
+}
+
+function isDeepBackgroundMode() {
+  if (isLiveBackgroundKeepMode()) return false;
+  const { desktop, minimized, visible } = desktopRuntimeState;
+  return desktop ? minimized || !visible : document.hidden;
+}
+
+function isHiddenForBackgroundOptimization() {
+  return document.hidden && !isLiveBackgroundKeepMode();
+}
+
+function updateRenderPowerClasses() {
+  document.body.classList.toggle('render-deep-sleep', isDeepBackgroundMode());
+}
+
+// Gives the renderer the size and pixel ratio of the moment; touches it only for a real change.
+function applyRendererPowerMode() {
+  if (!renderer) return;
+  const asleep = isDeepBackgroundMode();
+  const mode = asleep ? 'sleep' : 'active';
+  const width = asleep ? 4 : Math.max(1, innerWidth);
+  const height = asleep ? 4 : Math.max(1, innerHeight);
+  const pixelRatio = getRenderPixelRatio();
+  const last = renderPowerState;
+  const sameSize = mode === last.mode && width === last.width && height === last.height;
+  if (sameSize && Math.abs(pixelRatio - last.pixelRatio) < 0.001) return;
+
+  renderPowerState = { mode, width, height, pixelRatio };
+  renderer.setDrawingBufferSize(width, height, pixelRatio);
+  if (uniforms) uniforms.uPixel.value = renderer.getPixelRatio();
+  // A resized canvas is blank until it's drawn: the next frame mustn't be skipped.
+  resetFixedRenderCadenceState();
+
+  if (asleep) {
+    renderer.renderLists.dispose();
+    scheduleBackgroundCacheTrim();
+    requestBackgroundAppMemoryTrim('renderer-deep-sleep', isBackgroundReleaseMode() ? 900 : 2200);
+  }
+}
+
+function refreshRenderPower() {
+  updateRenderPowerClasses();
+  applyRendererPowerMode();
+}
+
+// Takes the host's whole window state; fields that are missing mean a visible window without fullscreen.
+function updateDesktopRuntimeState(state?: HostWindowState | null) {
+  const wasFullscreen = desktopRuntimeState.fullscreen;
+  const wasDeep = isDeepBackgroundMode();
+  desktopRuntimeState.desktop = Boolean(window.desktopWindow);
+  desktopRuntimeState.minimized = Boolean(state?.isMinimized);
+  desktopRuntimeState.visible = state?.isVisible !== false;
+  desktopRuntimeState.fullscreen = Boolean(
+    state?.isFullScreen || state?.isNativeFullScreen || state?.isHtmlFullScreen || state?.isWindowFullScreen,
+  );
+
+  refreshRenderPower();
+  if (desktopRuntimeState.minimized || !desktopRuntimeState.visible) flushLyricLayoutSave('desktop-window-hidden');
+  if (fx.desktopLyrics || fx.wallpaperMode) setTimeout(syncDesktopOverlayState);
+  if (wasDeep && !isDeepBackgroundMode()) recoverVisualsAfterBackground('desktop-runtime-state');
+  if (wasFullscreen !== desktopRuntimeState.fullscreen) {
+    scheduleMainRendererViewportRefresh('desktop-runtime-state');
+  }
+}
+
+// Called once, when the renderer and the shared uniforms stand.
+function installRenderPowerHooks() {
+  const returnToView = (reason: string) => {
+    refreshRenderPower();
+    if (!isDeepBackgroundMode()) recoverVisualsAfterBackground(reason);
+  };
+  document.addEventListener('visibilitychange', () => returnToView('visibilitychange'));
+  window.addEventListener('focus', () => returnToView('focus'));
+  window.addEventListener('blur', refreshRenderPower);
+
+  updateRenderPowerClasses();
+  readGpuDiagnostics();
+  const host = getDesktopWindowApi();
+  host?.onStateChange?.(updateDesktopRuntimeState);
+  if (host?.onStateChange) host.getState?.().then(updateDesktopRuntimeState, () => {});
+}
+
+async function readGpuDiagnostics() {
+  const host = getDesktopWindowApi();
+  if (!host?.getGpuDiagnostics) return;
+  try {
+    gpuDiagnostics = await host.getGpuDiagnostics();
+  } catch (error: any) {
+    gpuDiagnosticsError = error?.message || 'GPU_DIAGNOSTICS_FAILED';
+  }
+}

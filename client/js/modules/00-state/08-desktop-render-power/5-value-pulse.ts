@@ -1,0 +1,11 @@
+// Raises a number of a record to at least `amount` and lets it fall back to 0 over `duration` seconds.
+function pulseObjectValue(target: any, key: string, amount = 1, duration = 0.42) {
+  if (!target) return;
+  target[key] = Math.max(target[key] || 0, amount);
+  if (typeof gsap === 'undefined') {
+    setTimeout(() => (target[key] = 0), duration * 1000);
+    return;
+  }
+  gsap.killTweensOf(target, key);
+  gsap.to(target, { [key]: 0, duration, ease: 'power3.out' });
+}
