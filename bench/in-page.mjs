@@ -1,0 +1,112 @@
+// What the bench runs inside the measured pages. Each function is sent over by itself, so it uses no other.
+
+// Before the page's own scripts: notes the first drawn frame and times each turn of the loop, a function `animate`.
+export function watchPage() {
+  const bench = {
+    firstFrame: 0,
+    firstDraw: 0,
+    costs: [],
+    longestTask: 0,
+    since: 0,
+    reset() {
+      bench.costs = [];
+      bench.longestTask = 0;
+      bench.since = performance.now();
+    },
+  };
+  window.bench = bench;
+  const request = window.requestAnimationFrame.bind(window);
+
+  window.requestAnimationFrame = callback =>
+    request(time => {
+      if (callback.name !== 'animate') return callback(time);
+      const start = performance.now();
+      callback(time);
+      const end = performance.now();
+      bench.firstFrame ||= end;
+      bench.costs.push(end - start);
+    });
+
+  const { prototype } = WebGL2RenderingContext;
+  for (const name of ['drawArrays', 'drawElements']) {
+    const draw = prototype[name];
+    prototype[name] = function (...args) {
+      draw.apply(this, args);
+      if (this.canvas.parentElement?.id !== 'canvas-container') return;
+      // The next frame begins when this one has been handed over.
+      request(() => (bench.firstDraw ||= performance.now()));
+      prototype[name] = draw;
+    };
+  }
+
+  new PerformanceObserver(list => {
+    for (const { duration } of list.getEntries()) bench.longestTask = Math.max(bench.longestTask, duration);
+  }).observe({ entryTypes: ['longtask'] });
+}
+
+// Plays a song of the backend's catalogue, or a made-up beat where the player can't play one. Says which.
+export async function playMusic() {
+  const answer = await fetch('/api/search?keywords=a&limit=20').then(
+    response => response.json(),
+    () => null,
+  );
+  if (answer?.songs?.length) {
+    playQueue = answer.songs;
+    if ((await playQueueAt(0)) === true) return playQueue[currentIdx].name;
+  }
+
+  // Eight seconds of a kick on every half second, a chord and some noise, as a mono WAV file.
+  const rate = 22050;
+  const length = rate * 8;
+  const file = new DataView(new ArrayBuffer(44 + length * 2));
+  const header = [0x52494646, 36 + length * 2, 0x57415645, 0x666d7420, 16, 0x00010001, rate, rate * 2, 0x00100002];
+  header.push(0x64617461, length * 2);
+  header.forEach((value, i) => file.setUint32(i * 4, value, ![0, 2, 3, 9].includes(i)));
+  for (let i = 0; i < length; i++) {
+    const time = i / rate;
+    const kick = Math.sin(2 * Math.PI * 60 * (time % 0.5)) * Math.exp(-12 * (time % 0.5));
+    const chord = [220, 277, 330].reduce((sum, hz) => sum + Math.sin(2 * Math.PI * hz * time), 0);
+    file.setInt16(44 + i * 2, 30000 * (0.6 * kick + 0.08 * chord + 0.1 * (Math.random() - 0.5)), true);
+  }
+  audio = new Audio(URL.createObjectURL(new Blob([file], { type: 'audio/wav' })));
+  audio.loop = true;
+  if (!globalThis.initAudio?.()) {
+    audioCtx = new AudioContext();
+    analyser = new AnalyserNode(audioCtx, { fftSize: FFT_SIZE, smoothingTimeConstant: 0.58 });
+    audioCtx.createMediaElementSource(audio).connect(analyser).connect(audioCtx.destination);
+  }
+  await audio.play();
+  playing = true;
+  return 'a made-up beat';
+}
+
+// Runs so many frames as fast as they go, by a clock of their own at 60 a second. Only one a second is drawn, as
+// drawing leaves nothing behind that the other frames don't. The page is of no other use afterwards.
+export async function runFrames(count) {
+  const request = window.requestAnimationFrame;
+  const draw = renderer.render;
+  let now = performance.now();
+  let frame = 0;
+  let lastId = 2 ** 31;
+  let waiting = new Map();
+  window.requestAnimationFrame = callback => {
+    waiting.set(++lastId, callback);
+    return lastId;
+  };
+  window.cancelAnimationFrame = id => waiting.delete(id);
+  // The loop's outstanding request still comes from the browser.
+  await new Promise(resolve => request(() => request(resolve)));
+
+  performance.now = () => now;
+  renderer.render = (...scene) => {
+    if (frame % 60 === 0) draw.apply(renderer, scene);
+  };
+  for (; frame < count; frame++) {
+    now += 1000 / 60;
+    const due = waiting;
+    waiting = new Map();
+    for (const callback of due.values()) callback(now);
+    // Timers, promises and the sound get their turn.
+    if (frame % 60 === 0) await new Promise(resolve => setTimeout(resolve));
+  }
+}

@@ -1,0 +1,125 @@
+// Measures the running player with music, next to a bare page that draws as many points with the same 3D library.
+// Usage: npm run bench (with PORT= and BENCH_LOCAL= for another port or build)
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { chromium } from '@playwright/test';
+import { browserArgs, findChromium } from '../test/chromium.mjs';
+import { barePage } from './bare-page.mjs';
+import { playMusic, runFrames, watchPage } from './in-page.mjs';
+
+const port = process.env.PORT ?? '4189';
+const local = process.env.BENCH_LOCAL ?? join(dirname(fileURLToPath(import.meta.url)), '../local');
+const origin = `http://127.0.0.1:${port}`;
+const starts = 5;
+const playSeconds = 10;
+const tenMinutes = 10 * 60 * 60;
+
+const quantile = (values, share) => [...values].sort((a, b) => a - b)[Math.floor((values.length - 1) * share)] ?? NaN;
+const median = values => quantile(values, 0.5);
+
+// A fresh profile each time, so that nothing comes out of a cache.
+async function openPage(browser, path, points) {
+  const context = await browser.newContext({ viewport: { width: 1280, height: 720 }, locale: 'zh-CN' });
+  const page = await context.newPage();
+  await page.route('**/app/bare.html', route => route.fulfill({ contentType: 'text/html', body: barePage(points) }));
+  await page.addInitScript(() => localStorage.setItem('vorlane-startup-fast-skip-v1', '1'));
+  await page.addInitScript(watchPage);
+  await page.goto(origin + path);
+  await page.waitForFunction(() => bench.firstFrame > 0);
+  // What the player draws first may come a little after its loop's first turn.
+  await page.waitForFunction(() => bench.firstDraw > 0, undefined, { timeout: 3000 }).catch(() => {});
+  return page;
+}
+
+async function measureStart(browser, path, points) {
+  const page = await openPage(browser, path, points);
+  const { firstDraw, firstFrame } = await page.evaluate(() => bench);
+  await page.context().close();
+  return firstDraw || firstFrame;
+}
+
+async function measureFrames(page) {
+  await page.waitForTimeout(2000);
+  await page.evaluate(() => bench.reset());
+  await page.waitForTimeout(playSeconds * 1000);
+  const { costs, longestTask, since } = await page.evaluate(() => ({
+    ...bench,
+    since: performance.now() - bench.since,
+  }));
+  return {
+    median: median(costs),
+    p95: quantile(costs, 0.95),
+    fps: (costs.length * 1000) / since,
+    longestTask,
+  };
+}
+
+async function heapMB(page) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await session.send('Runtime.getHeapUsage');
+  await session.detach();
+  return usedSize / 2 ** 20;
+}
+
+const backend = spawn(process.execPath, [join(local, 'backend.mjs')], {
+  env: { ...process.env, PORT: port },
+  stdio: ['ignore', 'pipe', 'inherit'],
+});
+await Promise.race([
+  once(backend.stdout, 'data'),
+  once(backend, 'exit').then(() => Promise.reject(new Error(`The backend didn't start on port ${port}.`))),
+]);
+const browser = await chromium.launch({ executablePath: findChromium(), args: browserArgs });
+
+try {
+  const player = await openPage(browser, '/app/');
+  const music = await player.evaluate(playMusic);
+  const playerFrames = await measureFrames(player);
+  const drawn = await player.evaluate(() => renderer.info.render.points);
+  const points = drawn || (await player.evaluate(() => coverParticleGridForResolution(fx.coverResolution) ** 2));
+  const heapBefore = await heapMB(player);
+  await player.evaluate(runFrames, tenMinutes);
+  const heapAfter = await heapMB(player);
+  await player.context().close();
+
+  const bare = await openPage(browser, '/app/bare.html', points);
+  const bareFrames = await measureFrames(bare);
+  await bare.context().close();
+
+  // In turns, so that a busy machine slows both alike.
+  const playerStarts = [];
+  const bareStarts = [];
+  for (let i = 0; i < starts; i++) {
+    playerStarts.push(await measureStart(browser, '/app/'));
+    bareStarts.push(await measureStart(browser, '/app/bare.html', points));
+  }
+
+  const row = (label, ours, theirs, unit, digits = 0, compare = false) => {
+    const ratio = ours / theirs;
+    const verdict = compare ? `${ratio.toFixed(1)} ×${ratio > 2 ? '  over twice the bare page' : ''}` : '';
+    const cell = value => `${value.toFixed(digits)} ${unit}`.padStart(12);
+    console.log(`${label.padEnd(38)}${cell(ours)}${cell(theirs)}   ${verdict}`.trimEnd());
+  };
+  console.log(`Music: ${music}`);
+  console.log(drawn ? `Points drawn: ${drawn}` : `The player draws no points; the bare page draws ${points}.`);
+  console.log(`${''.padEnd(38)}${'player'.padStart(12)}${'bare page'.padStart(12)}`);
+  row(
+    drawn ? 'Navigation to first drawn frame' : 'Navigation to first turn of the loop',
+    median(playerStarts),
+    median(bareStarts),
+    'ms',
+    0,
+    true,
+  );
+  row('Main loop per frame, median', playerFrames.median, bareFrames.median, 'ms', 2, true);
+  row('Main loop per frame, 95th percentile', playerFrames.p95, bareFrames.p95, 'ms', 2, true);
+  row('Frames per second', playerFrames.fps, bareFrames.fps, '');
+  row('Longest task above 50 ms', playerFrames.longestTask, bareFrames.longestTask, 'ms');
+  console.log(`Heap: ${heapBefore.toFixed(1)} MB, after ten minutes' worth of frames ${heapAfter.toFixed(1)} MB`);
+} finally {
+  await browser.close();
+  backend.kill();
+}
