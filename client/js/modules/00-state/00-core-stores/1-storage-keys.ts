@@ -44,3 +44,8 @@ const LYRIC_LAYOUT_STORE_KEY = 'vorlane-lyric-layout-v1';
 const FREE_CAMERA_STORE_KEY = 'vorlane-free-camera-v1';
 const CURRENT_FX_AUTOSAVE_SCHEMA = 'current-fx-autosave-v2';
 const VISUAL_PRESET_SCHEMA = 'skull-preset-v2';
+
+// The phone shell's client id, the mark of its first clean-up, and where earlier versions kept the id.
+const VORLANE_ANDROID_CLIENT_ID_STORE_KEY = 'vorlane-android-client-id-v8';
+const VORLANE_ANDROID_CLEAN_AUTH_MARKER = 'vorlane-android-clean-auth-v8';
+const VORLANE_OLD_ANDROID_CLIENT_ID_KEYS = [2, 3, 4, 5, 6, 7].map(version => `vorlane-android-client-id-v${version}`);

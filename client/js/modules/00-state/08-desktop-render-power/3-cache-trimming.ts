@@ -96,7 +96,7 @@ function protectedCoverAddresses() {
   try {
     const song = currentCoverSong();
     if (song) {
-      addresses.add(song.cover);
+      if (song.cover) addresses.add(song.cover);
       for (const size of [60, 360, 400]) addresses.add(songCoverSrc(song, size));
     }
     if (currentCoverSource) addresses.add(currentCoverSource.src);

@@ -1,0 +1,165 @@
+// Optional: a depth-estimation model replaces the guessed depth of the shown cover, in the background. Its runner is a
+// library that the deployment provides; without it, covers keep the guessed depth.
+
+// Lies with the other optional libraries and defines the global `depthModelRunner`.
+const DEPTH_RUNNER_FILE = 'depth-model-runner.js';
+const DEPTH_MODEL = 'Xenova/depth-anything-small-hf';
+const DEPTH_INPUT_SIDE = 160;
+const DEPTH_FAILURE_PAUSE_MS = 120000;
+
+type DepthPipeline = (image: string | HTMLCanvasElement) => Promise<{ depth: DepthMap }>;
+type DepthMap = HTMLCanvasElement | { toCanvas(): HTMLCanvasElement };
+
+interface DepthModelRunner {
+  env: {
+    allowLocalModels: boolean;
+    allowRemoteModels: boolean;
+    backends: { onnx: { wasm: { numThreads: number } } };
+  };
+  pipeline(task: 'depth-estimation', model: string): Promise<DepthPipeline>;
+}
+
+/** `token` is the value of `coverProcessToken` under which the cover was applied. */
+function queueAIDepthForCover(
+  cover: HTMLCanvasElement | null,
+  map: ImageData | null,
+  token: number,
+  opts: CoverApplyOptions,
+  cacheKey: string,
+  force = false,
+) {
+  if (!fx.aiDepth || !cover || !map) return;
+  if (!force && isHiddenForBackgroundOptimization()) return;
+  const now = performance.now();
+  if (now < aiDepthFailUntil || aiDepthBusy) return;
+  if (!force && now - aiDepthLastRunAt < aiDepthMinGapMs) return;
+  aiDepthLastRunAt = now;
+
+  const isWanted = () => fx.aiDepth && token === coverProcessToken && coverApplyStillCurrent(opts);
+  const run = async () => {
+    if (!isWanted()) return;
+    await yieldToIdle(force ? 900 : 2600);
+    if (!isWanted()) return;
+    const depth = await estimateAIDepth(cover, token);
+    if (!depth || !isWanted()) return;
+    setTextureImage(coverEdgeTex, mergeAIDepthIntoEdgeTexture(map, depth));
+    setCoverDepthState(1, 1, 360);
+    setCoverDepthCache(cacheKey, map, true);
+    showToast('AI 深度已后台增强');
+  };
+  scheduleVisualApply(run, force ? 240 : 1800, force ? 1200 : 3000);
+}
+
+function queueAIDepthForCurrentCover(force?: boolean) {
+  const cover = coverPickerCanvas;
+  const map = coverEdgeTex.image;
+  // A depth that is still fading out belongs to the neutral map, which has nothing to merge into.
+  if (!cover || !(map instanceof ImageData) || !uniforms.uHasCover.value || !uniforms.uHasDepth.value) return;
+  queueAIDepthForCover(cover, map, coverProcessToken, {}, '', force);
+}
+
+async function ensureAIDepthPipeline(): Promise<DepthPipeline | null> {
+  if (aiDepthReady) return aiDepthPipeline;
+  if (aiDepthBusy) return null;
+  aiDepthBusy = true;
+  showAIDepthChip('加载 AI 深度模型 (首次需下载 50MB)…');
+  const src = RUNTIME_PACKAGE_BASE + DEPTH_RUNNER_FILE;
+  try {
+    await loadScriptOnce(src);
+    const runner: DepthModelRunner = (window as any).depthModelRunner;
+    runner.env.allowLocalModels = false;
+    runner.env.allowRemoteModels = true;
+    runner.env.backends.onnx.wasm.numThreads = 1;
+    aiDepthPipeline = await runner.pipeline('depth-estimation', DEPTH_MODEL);
+    aiDepthReady = true;
+    return aiDepthPipeline;
+  } catch (error) {
+    console.warn('AI depth pipeline failed:', error);
+    // A runner that never came is forgotten, so that the next attempt fetches it again.
+    if (!('depthModelRunner' in window)) document.querySelector(`script[src="${src}"]`)?.remove();
+    return null;
+  } finally {
+    aiDepthBusy = false;
+  }
+}
+
+async function estimateAIDepth(cover: HTMLCanvasElement, token: number): Promise<HTMLCanvasElement | null> {
+  if (!fx.aiDepth || performance.now() < aiDepthFailUntil) return null;
+  showAIDepthChip('后台增强封面深度…');
+  try {
+    const pipeline = await ensureAIDepthPipeline();
+    if (!pipeline || token !== coverProcessToken) return null;
+    const { depth } = await pipeline(encodeDepthInput(makeAIDepthInputCanvas(cover)));
+    if (token !== coverProcessToken) return null;
+    return 'toCanvas' in depth ? depth.toCanvas() : depth;
+  } catch (error) {
+    console.warn('AI depth estimation failed:', error);
+    aiDepthFailUntil = performance.now() + DEPTH_FAILURE_PAUSE_MS;
+    return null;
+  } finally {
+    hideAIDepthChip();
+  }
+}
+
+function makeAIDepthInputCanvas(cover: HTMLCanvasElement): HTMLCanvasElement {
+  try {
+    return makeSquareCoverCanvas(cover, DEPTH_INPUT_SIDE);
+  } catch {
+    return cover;
+  }
+}
+
+function encodeDepthInput(canvas: HTMLCanvasElement): string | HTMLCanvasElement {
+  try {
+    return canvas.toDataURL('image/jpeg', 0.82);
+  } catch {
+    return canvas;
+  }
+}
+
+/** Writes the estimated depth, stretched to its full range, into the map's red channel. */
+function mergeAIDepthIntoEdgeTexture(map: ImageData, depth: CanvasImageSource): ImageData {
+  const { width, height, data } = map;
+  const estimate = readScaledPixels(depth, width, height).data;
+  const values = new Float32Array(width * height);
+  let low = 1;
+  let high = 0;
+  let centre = 0;
+  let centreCount = 0;
+  let border = 0;
+  let borderCount = 0;
+  for (let y = 0, i = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, i++) {
+      const value = pixelLuminance(estimate, i);
+      values[i] = value;
+      if (value < low) low = value;
+      if (value > high) high = value;
+      const r = Math.hypot(x / (width - 1) - 0.5, y / (height - 1) - 0.5);
+      if (r < 0.22) {
+        centre += value;
+        centreCount++;
+      } else if (r > 0.46) {
+        border += value;
+        borderCount++;
+      }
+    }
+  }
+  // Models differ in what is white: the middle of a cover counts as near.
+  const inverted = centre / Math.max(1, centreCount) < border / Math.max(1, borderCount);
+  const range = Math.max(0.001, high - low);
+  for (let i = 0; i < values.length; i++) {
+    const near = (values[i] - low) / range;
+    data[i * 4] = Math.round(255 * (inverted ? 1 - near : near));
+  }
+  return map;
+}
+
+function showAIDepthChip(text = 'AI 深度估计…') {
+  const label = document.getElementById('ai-depth-text');
+  if (label) label.textContent = text;
+  document.getElementById('ai-depth-chip')?.classList.add('show');
+}
+
+function hideAIDepthChip() {
+  document.getElementById('ai-depth-chip')?.classList.remove('show');
+}

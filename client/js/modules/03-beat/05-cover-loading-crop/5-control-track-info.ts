@@ -1,0 +1,20 @@
+// The control bar's track block: cover, title with its badges, artist.
+
+function setControlCoverSrc(src: string) {
+  const tile = document.getElementById('control-cover');
+  if (!tile) return;
+  tile.style.backgroundImage = src ? cssBackgroundUrl(src) : '';
+  tile.classList.toggle('cover-empty', !src);
+}
+
+function updateControlTrackInfo(song?: Song | null) {
+  const { name = '', artist = '' } = song ?? {};
+  const title = document.getElementById('control-title-text');
+  const badges = document.getElementById('control-title-badges');
+  const artistLine = document.getElementById('control-artist');
+  if (title) title.textContent = name;
+  if (badges) badges.innerHTML = name ? songSourceTagHtml(song, { switcher: true }) + songVipTagHtml(song) : '';
+  if (artistLine) artistLine.textContent = artist;
+  updatePlaybackQualityUi();
+  updateLyricTimingOffsetUi(song);
+}

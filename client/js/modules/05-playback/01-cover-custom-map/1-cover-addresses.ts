@@ -1,0 +1,42 @@
+// From the addresses that songs, lists and accounts carry to those that the page loads.
+
+function isInlineCoverSrc(src: unknown): boolean {
+  return /^(data:image\/|blob:)/i.test(String(src ?? ''));
+}
+
+function isProxyableCoverUrl(url: unknown): boolean {
+  return /^https?:\/\//i.test(String(url ?? ''));
+}
+
+/** Asks the service for a picture of `size` pixels. */
+function coverUrlWithSize(url?: string | null, size?: number): string {
+  if (!url || !size || !isProxyableCoverUrl(url)) return url || '';
+  const param = `param=${size}y${size}`;
+  const given = /([?&])param=\d+y\d+/i;
+  if (given.test(url)) return url.replace(given, `$1${param}`);
+  return url + (url.includes('?') ? '&' : '?') + param;
+}
+
+/** The backend's address of a web picture; inline pictures are their own address, anything else has none. */
+function coverProxySrc(url?: string | null, cacheBust = false): string {
+  if (!url) return '';
+  if (isInlineCoverSrc(url)) return url;
+  if (!isProxyableCoverUrl(url)) return '';
+  return vorlaneApiUrl(`/api/cover?url=${encodeURIComponent(url)}${cacheBust ? `&v=${Date.now()}` : ''}`);
+}
+
+function avatarSrc(url?: string | null): string {
+  return coverProxySrc(url, true);
+}
+
+/** An address made safe for the double quotes of a style's url(). */
+function cssImageUrl(url?: string | null): string {
+  return String(url ?? '')
+    .replaceAll('\\', '\\\\')
+    .replaceAll('"', '%22');
+}
+
+/** The style value that shows the picture at `src`. */
+function cssBackgroundUrl(src: string): string {
+  return `url("${src.replaceAll('\\', '\\\\').replaceAll('"', '\\"')}")`;
+}

@@ -1,0 +1,122 @@
+// Covers that the user has given to songs, kept by song key in `customCoverMap` and carried by the songs themselves.
+
+/** Also the key of a song's custom lyrics. Not the queue's key: see queueItemKey. */
+function songCustomCoverKey(song?: Song | null): string {
+  if (!song) return '';
+  if (song.customCoverKey) return String(song.customCoverKey);
+  const isFrom = (service: string) => [song.provider, song.source, song.type].includes(service);
+  const byName = `${song.name || ''}|${song.artist || ''}`;
+  if (isFrom('qq')) return `qq:${song.mid || song.songmid || song.id || byName}`;
+  if (isFrom('qishui')) return `qishui:${song.id || song.providerSongId || byName}`;
+  if (isFrom('kugou') || song.hash || song.audioHash) {
+    return `kugou:${song.hash || song.fileHash || song.audioHash || song.id || byName}`;
+  }
+  if (song.localKey) return `local:${song.localKey}`;
+  if (song.type === 'podcast' && song.programId) return `podcast:${song.programId}`;
+  if (song.id != null && song.id !== '') return `id:${song.id}`;
+  const title = String(song.name || song.title || '').trim();
+  const artist = String(song.artist || '').trim();
+  return title || artist ? `meta:${`${title}|${artist}`.slice(0, 220)}` : '';
+}
+
+function getCustomCoverForSong(song?: Song | null): string {
+  if (!song) return '';
+  const key = songCustomCoverKey(song);
+  return song.customCover || (key && customCoverMap[key]) || '';
+}
+
+/** Gives the record the custom cover that is kept for it. */
+function hydrateCustomCover<T extends Song | null | undefined>(song: T): T {
+  const cover = getCustomCoverForSong(song);
+  if (song && cover) song.customCover = cover;
+  return song;
+}
+
+function songCoverSrc(song?: Song | null, size?: number): string {
+  return getCustomCoverForSong(song) || coverUrlWithSize(song?.cover, size);
+}
+
+function readCustomCoverMap(): Record<string, string> {
+  const covers: Record<string, string> = Object.create(null);
+  try {
+    const stored = JSON.parse(localStorage.getItem(CUSTOM_COVER_STORE_KEY) || '{}');
+    return stored && typeof stored === 'object' && !Array.isArray(stored) ? Object.assign(covers, stored) : covers;
+  } catch {
+    return covers;
+  }
+}
+
+function saveCustomCoverMap(): boolean {
+  try {
+    localStorage.setItem(CUSTOM_COVER_STORE_KEY, JSON.stringify(customCoverMap));
+    return true;
+  } catch (error) {
+    console.warn('custom cover save failed:', error);
+    return false;
+  }
+}
+
+// The song itself and, under the same key, its copies in the queue and the local song being played.
+function copiesOfCoverSong(song: Song, key = songCustomCoverKey(song)): Song[] {
+  const others = [...playQueue, currentLocalSong].filter(other => other && key && songCustomCoverKey(other) === key);
+  return [song, ...(others as Song[])];
+}
+
+/** Without `song`, the current one gets the cover; null stands for none: then only the scene shows it. */
+function setCustomCoverForCurrent(dataUrl: string, opts?: CoverApplyOptions, song: Song | null = currentCoverSong()) {
+  if (!dataUrl) return;
+  let message = '已应用临时封面';
+  let isShown = true;
+  if (song) {
+    const key = songCustomCoverKey(song);
+    const copies = copiesOfCoverSong(song, key);
+    const current = currentCoverSong();
+    isShown = !!current && copies.includes(current);
+    for (const copy of copies) copy.customCover = dataUrl;
+    message = '封面已应用';
+    if (key) {
+      customCoverMap[key] = dataUrl;
+      message = saveCustomCoverMap() ? '封面已保存' : '封面已应用，存储空间不足';
+    }
+  }
+  if (isShown) applyCoverDataUrl(dataUrl, opts);
+  renderChangedCovers('custom-cover-apply');
+  showToast(message);
+}
+
+function clearCustomCoverForCurrent() {
+  const song = currentCoverSong();
+  const cover = getCustomCoverForSong(song);
+  if (!song || !cover) {
+    showToast(song ? '当前没有自定义封面' : '先播放或选择一首歌');
+    updateCustomCoverButton();
+    return;
+  }
+  const key = songCustomCoverKey(song);
+  const copies = copiesOfCoverSong(song, key);
+  if (key && customCoverMap[key]) {
+    delete customCoverMap[key];
+    saveCustomCoverMap();
+  }
+  delete playlistCoverCache[cover];
+  for (const copy of copies) delete copy.customCover;
+  loadCoverFromUrl(coverUrlWithSize(playQueue[currentIdx]?.cover, 400));
+  renderChangedCovers('custom-cover-clear');
+  showToast('已恢复默认封面');
+}
+
+function renderChangedCovers(reason: string) {
+  safeRenderQueuePanel(reason, { scrollCurrent: miniQueueOpen });
+  safeShelfRebuild(reason);
+  updateCustomCoverButton();
+}
+
+function updateCustomCoverButton() {
+  const hasCover = !!getCustomCoverForSong(currentCoverSong());
+  document.getElementById('search-area')?.classList.toggle('has-cover-action', hasCover);
+  const button = document.getElementById('clear-cover-btn');
+  if (!button) return;
+  button.classList.toggle('has-cover', hasCover);
+  button.title = hasCover ? '取消自定义封面' : '当前没有自定义封面';
+  button.setAttribute('aria-label', button.title);
+}

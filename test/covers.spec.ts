@@ -1,0 +1,271 @@
+import { createHash } from 'node:crypto';
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+
+// A picture of three upright stripes, the middle one as wide as the picture is high.
+function stripes(page: Page, width: number, height: number, colors = ['#00f', '#f00', '#0f0']): Promise<string> {
+  return page.evaluate(
+    ([width, height, [left, middle, right]]) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      const ctx = canvas.getContext('2d')!;
+      const side = (width - height) / 2;
+      ctx.fillStyle = left;
+      ctx.fillRect(0, 0, side, height);
+      ctx.fillStyle = middle;
+      ctx.fillRect(side, 0, height, height);
+      ctx.fillStyle = right;
+      ctx.fillRect(side + height, 0, side, height);
+      return canvas.toDataURL('image/png');
+    },
+    [width, height, colors] as const,
+  );
+}
+
+const png = (dataUrl: string) => ({
+  contentType: 'image/png',
+  headers: { 'access-control-allow-origin': '*' },
+  body: Buffer.from(dataUrl.split(',')[1], 'base64'),
+});
+
+const coverOf = (page: Page) =>
+  page.evaluate(() => {
+    const canvas = coverTex.image as HTMLCanvasElement;
+    const pixel = (x: number) => [...canvas.getContext('2d')!.getImageData(x, 9, 1, 1).data].slice(0, 3).join();
+    return { side: canvas.width, left: pixel(0), right: pixel(canvas.width - 1), source: currentCoverSource };
+  });
+
+test('cover addresses ask for a size and pass through the proxy', async ({ page }) => {
+  await openPlayer(page);
+  const web = 'https://a.test/c.jpg';
+  const sized: [string, number, string][] = [
+    [web, 80, `${web}?param=80y80`],
+    [web, 0, web],
+    [`${web}?PARAM=300Y300`, 80, `${web}?param=80y80`],
+    [`${web}?param=300x300`, 80, `${web}?param=300x300&param=80y80`],
+    ['data:image/png;base64,AA', 80, 'data:image/png;base64,AA'],
+  ];
+  for (const [url, size, expected] of sized) {
+    expect(await page.evaluate(([url, size]) => coverUrlWithSize(url, size), [url, size] as const)).toBe(expected);
+  }
+  expect(
+    await page.evaluate(
+      web => [web, 'blob:x', 'cover.jpg', 'javascript:alert(1)', ''].map(url => coverProxySrc(url)),
+      web,
+    ),
+  ).toEqual([`/api/cover?url=${encodeURIComponent(web)}`, 'blob:x', '', '', '']);
+  expect(await page.evaluate(() => cssBackgroundUrl('a\\"); b'))).toBe('url("a\\\\\\"); b")');
+  expect(await page.evaluate(() => [0, 'x', 9999, 12300, 99995000, 1e8, 1.5e8].map(compactHomeCount))).toEqual([
+    '',
+    '',
+    '9999',
+    '1万',
+    '10000万',
+    '1亿',
+    '1.5亿',
+  ]);
+});
+
+test('each kind of song has its own cover key', async ({ page }) => {
+  await openPlayer(page);
+  const keys: [Song, string][] = [
+    [{ customCoverKey: 'mine', provider: 'qq', mid: 'm' }, 'mine'],
+    [{ provider: 'netease', type: 'qq', songmid: 's', id: 1 }, 'qq:s'],
+    [{ source: 'qishui', name: 'a', artist: 'b' }, 'qishui:a|b'],
+    [{ provider: 'netease', id: 1, hash: 'h' }, 'kugou:h'],
+    [{ type: 'local', localKey: 'l', id: 1 }, 'local:l'],
+    [{ type: 'podcast', programId: 5, id: 1 }, 'podcast:5'],
+    [{ provider: 'netease', id: 0 }, 'id:0'],
+    [{ title: 'x'.repeat(300) }, `meta:${'x'.repeat(220)}`],
+    [{}, ''],
+  ];
+  for (const [song, key] of keys) expect(await page.evaluate(song => songCustomCoverKey(song), song)).toBe(key);
+});
+
+test('a web cover shows its middle square, directly when the proxy fails', async ({ page }) => {
+  await openPlayer(page);
+  const picture = await stripes(page, 600, 400);
+  await page.route('https://pics.test/**', route => route.fulfill(png(picture)));
+  for (const proxyWorks of [true, false]) {
+    await page.route('**/api/cover?*', route => (proxyWorks ? route.fulfill(png(picture)) : route.abort()));
+    const src = `https://pics.test/${proxyWorks}.png`;
+    await page.evaluate(src => {
+      fx.coverResolution = 1.2;
+      return loadCoverFromUrl(src);
+    }, src);
+    expect(await coverOf(page)).toEqual({
+      side: 384,
+      left: '255,0,0',
+      right: '255,0,0',
+      source: { kind: 'url', src },
+    });
+    const shown = proxyWorks ? `/api/cover?url=${encodeURIComponent(src)}` : src;
+    await expect(page.locator('#thumb-cover')).toHaveAttribute('src', shown);
+    expect(await page.evaluate(() => albumBackgroundCurrentSrc)).toBe(shown);
+  }
+});
+
+test('the newest cover request wins, and a song without a cover keeps the scene only in a track switch', async ({
+  page,
+}) => {
+  await openPlayer(page);
+  const slow = await stripes(page, 40, 40, ['#00f', '#00f', '#00f']);
+  const fast = await stripes(page, 40, 40);
+  let answerSlow = () => {};
+  const released = new Promise<void>(resolve => (answerSlow = resolve));
+  await page.route('**/api/cover?*', async route => {
+    await released;
+    await route.fulfill(png(slow));
+  });
+  await page.evaluate(() => void loadCoverFromUrl('https://pics.test/slow.png').then(() => (document.title = 'late')));
+  await page.evaluate(src => applyCoverDataUrl(src), fast);
+  answerSlow();
+  await expect(page).toHaveTitle('late');
+  expect((await coverOf(page)).left).toBe('255,0,0');
+
+  const shown = () =>
+    page.evaluate(() => [uniforms.uHasCover.value, !!currentCoverSource, !!albumBackgroundCurrentSrc]);
+  await page.evaluate(() => loadCoverFromUrl('', { seamlessTrackSwitch: true }));
+  expect(await shown()).toEqual([1, true, true]);
+  await expect(page.locator('#control-cover')).toHaveClass(/cover-empty/);
+  await page.evaluate(() => loadCoverFromUrl(''));
+  expect(await shown()).toEqual([0, false, false]);
+});
+
+test('dark covers keep their relief, and the maps used last stay cached', async ({ page }) => {
+  await openPlayer(page);
+  const result = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 512, height: 512 });
+    const ctx = canvas.getContext('2d')!;
+    ctx.fillRect(0, 0, 512, 512);
+    const pixel = (map: ImageData, x: number, y: number) => [
+      ...map.data.slice((y * 256 + x) * 4, (y * 256 + x) * 4 + 4),
+    ];
+    const black = buildEdgeAndDepth(canvas);
+    ctx.fillStyle = '#fff';
+    ctx.fillRect(256, 0, 256, 512);
+    const halves = buildEdgeAndDepth(canvas);
+
+    for (let i = 0; i < 18; i++) setCoverDepthCache(`k${i}`, black, false);
+    getCoverDepthCache('k0');
+    setCoverDepthCache('k18', black, false);
+    return {
+      black: [pixel(black, 128, 128), pixel(black, 0, 0)],
+      edge: pixel(halves, 128, 60)[1] > 60 && pixel(halves, 40, 60)[1] === 0,
+      border: Array.from({ length: 256 }, (_, x) => pixel(halves, x, 0)[1]).every(green => green === 0),
+      kept: ['k0', 'k1', 'k2', 'k18', ''].map(key => !!getCoverDepthCache(key)),
+      id: coverDepthCacheId('abc'),
+    };
+  });
+  expect(result).toEqual({
+    black: [
+      [140, 0, 84, 0],
+      [0, 0, 0, 0],
+    ],
+    edge: true,
+    border: true,
+    kept: [true, false, true, true, false],
+    id: '3:7aigaz',
+  });
+});
+
+test('a cropped cover belongs to the song for which the dialog was opened', async ({ page }) => {
+  await openPlayer(page);
+  const picture = await stripes(page, 800, 400);
+  await page.evaluate(async picture => {
+    dismissSplash({ instant: true });
+    playQueue = [
+      { provider: 'netease', id: 1, name: 'A' },
+      { provider: 'netease', id: 2, name: 'B' },
+      { provider: 'netease', id: 1, name: 'A' },
+    ];
+    currentIdx = 0;
+    const blob = await (await fetch(picture)).blob();
+    loadCoverFromFile(new File([blob], 'wide.png'));
+  }, picture);
+  const stage = page.locator('#cover-crop-stage');
+  await expect(stage).toBeVisible();
+  await expect.poll(() => page.evaluate(() => coverCropState?.stageSize)).toBe(312);
+  expect(await page.evaluate(() => currentCoverCropRect())).toEqual({ sx: 200, sy: 0, sSize: 400 });
+
+  await page.waitForTimeout(800); // the dialog comes to rest
+  const box = (await stage.boundingBox())!;
+  await page.mouse.move(box.x + 20, box.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 290, box.y + 40, { steps: 4 });
+  await page.mouse.up();
+  expect(await page.evaluate(() => currentCoverCropRect())).toEqual({ sx: 0, sy: 0, sSize: 400 });
+  for (let i = 0; i < 3; i++) await page.mouse.wheel(0, -100);
+  await expect(page.locator('#cover-crop-zoom')).toHaveValue('1.3');
+
+  await page.evaluate(() => void (currentIdx = 1));
+  await page.getByRole('button', { name: '使用封面' }).click();
+  await expect(page.locator('#toast')).toHaveText('封面已保存');
+  await expect(page.locator('#cover-crop-modal')).toBeHidden();
+  const after = await page.evaluate(() => ({
+    covers: playQueue.map(song => song.customCover?.slice(0, 16)),
+    stored: Object.keys(readCustomCoverMap()),
+    scene: uniforms.uHasCover.value,
+    closed: coverCropState === null,
+  }));
+  const cover = 'data:image/webp;';
+  expect(after).toEqual({ covers: [cover, undefined, cover], stored: ['id:1'], scene: 0, closed: true });
+});
+
+test('an estimated depth replaces the guessed one, only from a runner with the right digest', async ({ page }) => {
+  await openPlayer(page);
+  // White at the border: the middle must still end up near.
+  const runner = `window.depthModelRunner = {
+    env: { backends: { onnx: { wasm: {} } } },
+    async pipeline() {
+      return async input => {
+        const map = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
+        const ctx = map.getContext('2d');
+        ctx.fillStyle = '#fff';
+        ctx.fillRect(0, 0, 64, 64);
+        ctx.fillStyle = '#444';
+        ctx.fillRect(16, 16, 32, 32);
+        return { depth: { toCanvas: () => map } };
+      };
+    },
+  };`;
+  await page.route('**/depth-model-runner.js', route =>
+    route.fulfill({ contentType: 'text/javascript', body: runner }),
+  );
+  const estimate = (digest: string) =>
+    page.evaluate(async digest => {
+      fx.aiDepth = true;
+      RUNTIME_PACKAGE_INTEGRITY[RUNTIME_PACKAGE_BASE + DEPTH_RUNNER_FILE] = digest;
+      const cover = Object.assign(document.createElement('canvas'), { width: 256, height: 256 });
+      const map = buildEdgeAndDepth(cover);
+      const depth = await estimateAIDepth(cover, coverProcessToken);
+      if (!depth) return null;
+      mergeAIDepthIntoEdgeTexture(map, depth);
+      return [map.data[(128 * 256 + 128) * 4], map.data[0]];
+    }, digest);
+  expect(await estimate(`sha384-${createHash('sha384').update('another').digest('base64')}`)).toBeNull();
+  expect(await estimate(`sha384-${createHash('sha384').update(runner).digest('base64')}`)).toEqual([255, 0]);
+  await expect(page.locator('#ai-depth-chip')).not.toHaveClass(/show/);
+});
+
+test('album backgrounds take turns, and the loading form settles', async ({ page }) => {
+  await openPlayer(page);
+  const layers = () =>
+    page.evaluate(() =>
+      ['album-bg', 'album-bg-next'].map(id => {
+        const layer = document.getElementById(id)!;
+        return `${layer.style.backgroundImage} ${layer.classList.contains('visible')}`;
+      }),
+    );
+  await page.evaluate(() => setAlbumBackground('blob:a'));
+  expect(await layers()).toEqual([' false', 'url("blob:a") true']);
+  await page.evaluate(() => setAlbumBackground('blob:b'));
+  expect(await layers()).toEqual(['url("blob:b") true', 'url("blob:a") false']);
+  await expect.poll(layers).toEqual(['url("blob:b") true', ' false']);
+
+  const level = () => page.evaluate(() => Math.round(uniforms.uLoading.value * 100) / 100);
+  await page.evaluate(() => showLoading());
+  await expect.poll(level).toBe(0.56);
+  await page.evaluate(() => hideLoading());
+  await expect.poll(level).toBe(0);
+  expect(await page.evaluate(() => [loadingTween, loadingHideTimer])).toEqual([null, null]);
+});
