@@ -1,0 +1,50 @@
+// Which of the five music services a song belongs to, and the small tag that says so.
+
+interface SourceProvider {
+  key: string;
+  label: string;
+  title: string;
+}
+
+function controlSourceProviders(): SourceProvider[] {
+  return [
+    { key: 'netease', label: 'NE', title: '网易云' },
+    { key: 'qq', label: 'QQ', title: 'QQ音乐' },
+    { key: 'kugou', label: 'KG', title: '酷狗' },
+    { key: 'qishui', label: 'QS', title: '汽水' },
+    { key: 'spotify', label: 'SP', title: 'Spotify' },
+  ];
+}
+
+function controlSourceProviderTitle(provider: string): string {
+  return controlSourceProviders().find(({ key }) => key === provider)?.title ?? provider;
+}
+
+/** Whether the song's record names the service outright. */
+function songNamesService(song: Song, service: string): boolean {
+  return song.provider === service || song.source === service || song.type === service;
+}
+
+/** Any song has one: a local file, a podcast episode and no song at all count as NetEase's. */
+function songProviderKey(song?: Song | null): string {
+  if (!song) return 'netease';
+  if (songNamesService(song, 'spotify') || song.spotifyId || song.spotifyUri) return 'spotify';
+  if (songNamesService(song, 'qq')) return 'qq';
+  if (songNamesService(song, 'qishui')) return 'qishui';
+  if (songNamesService(song, 'kugou') || song.hash || song.audioHash) return 'kugou';
+  return 'netease';
+}
+
+/** Names the service that the song's sound comes from. With `switcher`, the tag opens the choice of another one. */
+function songSourceTagHtml(song?: Song | null, opts?: { switcher?: boolean }): string {
+  const played =
+    song?.resolvedPlaybackProvider || song?.playbackProvider || song?.audioProvider || song?.providerResolved;
+  const providers = controlSourceProviders();
+  const own = songProviderKey(song);
+  const { key, label } = (providers.find(({ key }) => key === played) ?? providers.find(({ key }) => key === own))!;
+  if (!opts?.switcher) return `<span class="tag-source ${key}">${label}</span>`;
+  return (
+    `<button type="button" class="tag-source ${key} control-source-chip" title="切换音源" aria-haspopup="true" ` +
+    `onclick="toggleControlSourceSwitcher(event)">${label}</button>`
+  );
+}

@@ -1,0 +1,81 @@
+import { expect, test } from '@playwright/test';
+import { openPlayer } from './player';
+
+const REMOTE = 'http://backend.test:9000';
+const header = 'x-vorlane-client-id';
+
+test('a browser asks its own origin, and an error answer is an answer', async ({ page }) => {
+  await openPlayer(page);
+  let sent = {};
+  await page.route('**/api/fails', route => {
+    sent = route.request().headers();
+    return route.fulfill({ status: 500, json: { error: 'busy' } });
+  });
+  expect(await page.evaluate(() => apiJson('/api/fails', { headers: { 'X-Own': '1' } }))).toEqual({ error: 'busy' });
+  expect(sent).toMatchObject({ 'x-own': '1' });
+  expect(sent).not.toHaveProperty(header);
+});
+
+test('a time-out ends the wait for an answer, unless the caller has a signal of its own', async ({ page }) => {
+  await openPlayer(page);
+  await page.route('**/api/slow', async route => {
+    await new Promise(done => setTimeout(done, 400));
+    await route.fulfill({ json: 'late' }).catch(() => {});
+  });
+  const ask = (own: boolean) =>
+    page.evaluate(
+      own =>
+        apiJson('/api/slow', { timeoutMs: 80, signal: own ? new AbortController().signal : undefined }).catch(
+          error => error.name,
+        ),
+      own,
+    );
+  expect(await ask(false)).toBe('AbortError');
+  expect(await ask(true)).toBe('late');
+});
+
+test.describe('in the phone shell', () => {
+  test.use({ userAgent: 'Mozilla/5.0 (Linux; Android 14)' });
+
+  test('backend addresses lead to the remote backend, and no others', async ({ page }) => {
+    await page.addInitScript(origin => Object.assign(window, { VORLANE_REMOTE_API_ORIGIN: origin }), REMOTE);
+    await page.route(`${REMOTE}/**`, route =>
+      route.fulfill({ json: {}, headers: { 'access-control-allow-origin': '*' } }),
+    );
+    await openPlayer(page);
+    const addresses = ['/api', '/api/audio?url=x', '/apix', 'api/x', 'https://a.test/api/x', undefined];
+    expect(await page.evaluate(list => list.map(address => vorlaneApiUrl(address)), addresses)).toEqual([
+      `${REMOTE}/api`,
+      `${REMOTE}/api/audio?url=x`,
+      '/apix',
+      'api/x',
+      'https://a.test/api/x',
+      '',
+    ]);
+  });
+
+  test('an installation keeps one id and forgets old accounts once', async ({ page }) => {
+    const ids: string[] = [];
+    await page.route('**/api/who', route => {
+      ids.push(route.request().headers()[header]);
+      return route.fulfill({ json: {} });
+    });
+    await openPlayer(page);
+    const left = await page.evaluate(async () => {
+      localStorage.removeItem(VORLANE_ANDROID_CLEAN_AUTH_MARKER);
+      localStorage.setItem('vorlane-android-client-id-v4', 'old');
+      localStorage.setItem(LAST_PLAYBACK_STORE_KEY, '{}');
+      await apiJson('/api/who');
+      const afterFirst = [
+        localStorage.getItem('vorlane-android-client-id-v4'),
+        localStorage.getItem(LAST_PLAYBACK_STORE_KEY),
+      ];
+      localStorage.setItem(LAST_PLAYBACK_STORE_KEY, '{}');
+      await apiJson('/api/who', { headers: { 'X-Vorlane-Client-Id': 'mine' } });
+      return [...afterFirst, localStorage.getItem(LAST_PLAYBACK_STORE_KEY)];
+    });
+    expect(left).toEqual([null, null, '{}']);
+    expect(ids[0]).toMatch(/^android:[0-9a-f]{32}$/);
+    expect(ids[1]).toBe(ids[0]);
+  });
+});
