@@ -1,0 +1,116 @@
+// Play and pause, next and previous.
+
+const CONTROLS_HIDE_AFTER_PAUSE_MS = 520;
+
+/** True shows the pause symbol. */
+function setPlayIcon(on: boolean): void {
+  const shape = document.querySelector('#play-icon path');
+  shape?.setAttribute('d', on ? 'M7 5h3.5v14H7zM13.5 5H17v14h-3.5z' : 'M8 5v14l11-7z');
+}
+
+async function togglePlay(): Promise<void> {
+  if (playToggleBusy) return;
+  playToggleBusy = true;
+  try {
+    forcePlaybackControlsInteractive();
+    const loaded = !!mediaSourceAddress(audio);
+    if (playQueue.length && currentIdx >= 0) {
+      if (!loaded) {
+        await playQueueAt(currentIdx, { manual: true });
+        return;
+      }
+      // After a queue edit, the element may still hold a song that isn't the current one.
+      if (!playbackMediaMatchesCurrentQueueItem(audio)) {
+        await playQueueAt(currentIdx, { manual: true, suppressPlayFailureNotice: true });
+        return;
+      }
+    }
+    if (!loaded && currentLocalSong && (currentLocalSong.localMissing || !currentLocalSong.localUrl)) {
+      showToast('上次播放的是本地文件，请重新导入后继续');
+      return;
+    }
+    if (!audio) return;
+    if (isMediaPlaying(audio)) await pausePlayback();
+    else await attemptAudioPlay({ manual: true });
+  } catch (error) {
+    console.warn('[TogglePlay]', error);
+    playing = isMediaPlaying(audio);
+    setPlayIcon(playing);
+    hideLoading();
+    forcePlaybackControlsInteractive();
+    if (!mediaSourceAddress(audio)) showToast('播放控制失败');
+  } finally {
+    playToggleBusy = false;
+  }
+}
+
+async function pausePlayback(): Promise<void> {
+  if (tamskethAutoMixExecuting) resetTamskethAutoMix('manual-pause');
+  const { preload } = albumGaplessState;
+  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload('manual-pause');
+  setPlayIcon(false); // answers the press, while the sound fades
+  if (!(await fadeOutAndPauseAudio())) {
+    // A seek or a new track has taken the sound over.
+    setPlayIcon(playing);
+    return;
+  }
+  playing = false;
+  setPlayIcon(false);
+  hideLoading();
+  safePlaybackStep('listen-stats-pause', () => updateListenStatsTick(true));
+  forcePlaybackControlsInteractive();
+  safePlaybackStep('sync-pause-state', () => syncPlaybackStateFromAudioEvent('manual-pause'));
+  safePlaybackStep('pause-controls-hide', () => scheduleControlsHide(CONTROLS_HIDE_AFTER_PAUSE_MS));
+}
+
+/** Sets `currentIdx`, except at the end of a queue that is still loading: then its next page comes first. */
+function nextTrack(manual?: boolean): void {
+  if (!playQueue.length) return;
+  playToggleBusy = false;
+  forcePlaybackControlsInteractive();
+  const { queueRef, active, loading, error } = queueHydrationState;
+  if (currentIdx >= playQueue.length - 1 && queueRef === playQueue && (active || loading) && !error) {
+    playAfterQueueTail(manual);
+    return;
+  }
+  currentIdx = (currentIdx + 1) % playQueue.length;
+  startSteppedTrack(manual);
+}
+
+function prevTrack(manual?: boolean): void {
+  if (!playQueue.length) return;
+  playToggleBusy = false;
+  forcePlaybackControlsInteractive();
+  currentIdx = (currentIdx - 1 + playQueue.length) % playQueue.length;
+  startSteppedTrack(manual);
+}
+
+async function playAfterQueueTail(manual?: boolean): Promise<void> {
+  const tail = currentIdx;
+  const queue = playQueue;
+  const token = trackSwitchToken;
+  await hydratePlaylistQueueNextPage('queue-tail');
+  // Whoever chose another song meanwhile keeps it.
+  if (queue !== playQueue || token !== trackSwitchToken || tail !== currentIdx) return;
+  const grown = playQueue.length > tail + 1;
+  if (!grown && queueHydrationState.error) {
+    showToast('后续歌曲载入失败，当前歌曲保持不变');
+    return;
+  }
+  currentIdx = grown ? tail + 1 : 0;
+  startSteppedTrack(manual);
+}
+
+async function startSteppedTrack(manual?: boolean): Promise<void> {
+  try {
+    await playQueueAt(currentIdx, {
+      ...(manual && { manual: true }),
+      suppressPlayFailureNotice: true,
+      // The queue is shuffled already: walk it.
+      ...(playMode === 'shuffle' && { skipShuffleOrder: true }),
+    });
+  } catch (error) {
+    console.warn('[TrackStep]', error);
+  }
+  forcePlaybackControlsInteractive();
+}

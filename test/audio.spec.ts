@@ -1,0 +1,184 @@
+import { expect, test } from '@playwright/test';
+import type { Page } from '@playwright/test';
+import { openPlayer } from './player';
+
+// Loads a tone as the current song, as a track start leaves it: the element carries the song's marks.
+async function loadTone(page: Page, { seconds = 8, provider = 'netease' } = {}) {
+  await page.evaluate(
+    ({ seconds, provider }) => {
+      const rate = 22050;
+      const wav = new DataView(new ArrayBuffer(44 + seconds * rate * 2));
+      const text = (at: number, value: string) =>
+        [...value].forEach((char, i) => wav.setUint8(at + i, char.charCodeAt(0)));
+      text(0, 'RIFF');
+      wav.setUint32(4, wav.byteLength - 8, true);
+      text(8, 'WAVEfmt ');
+      wav.setUint32(16, 16, true);
+      wav.setUint16(20, 1, true);
+      wav.setUint16(22, 1, true);
+      wav.setUint32(24, rate, true);
+      wav.setUint32(28, rate * 2, true);
+      wav.setUint16(32, 2, true);
+      wav.setUint16(34, 16, true);
+      text(36, 'data');
+      wav.setUint32(40, seconds * rate * 2, true);
+      for (let i = 0; i < seconds * rate; i++) {
+        wav.setInt16(44 + i * 2, 12000 * Math.sin((i / rate) * 440 * 2 * Math.PI), true);
+      }
+      playQueue = [{ id: 7, name: '音', artist: '甲', provider }];
+      currentIdx = 0;
+      audio = new Audio(URL.createObjectURL(new Blob([wav], { type: 'audio/wav' })));
+      audio.__vorlaneQueueItemKey = queueItemKey(playQueue[0]);
+    },
+    { seconds, provider },
+  );
+}
+
+test('a press sounds at once, pauses after a fade, and the analysers hear it', async ({ page }) => {
+  await openPlayer(page);
+  await loadTone(page);
+  const heard = await page.evaluate(async () => {
+    const wait = (ms: number) => new Promise(done => setTimeout(done, ms));
+    await togglePlay();
+    await wait(900);
+    const result: Record<string, unknown> = {
+      signal: readPlaybackAnalyserSignal(),
+      gain: currentAudioOutputGain(),
+      playing,
+    };
+    beatAnalyser!.getByteFrequencyData(beatFrequencyData);
+    result.beat = Math.max(...beatFrequencyData);
+
+    await togglePlay();
+    result.paused = audio!.paused && !playing && currentAudioOutputGain() < 0.001;
+
+    const pressed = performance.now();
+    const position = audio!.currentTime;
+    togglePlay();
+    while (audio!.currentTime <= position || currentAudioOutputGain() < 0.99) await wait(4);
+    result.resume = performance.now() - pressed;
+    return result;
+  });
+  expect(heard).toMatchObject({ gain: 1, playing: true, paused: true });
+  expect(heard.signal).toBeGreaterThan(0.1);
+  expect(heard.beat).toBeGreaterThan(150);
+  expect(heard.resume).toBeLessThan(150);
+});
+
+test('gain is split over element and gain node, and keeps its share of the volume', async ({ page }) => {
+  await openPlayer(page);
+  await loadTone(page);
+  const gains = await page.evaluate(async () => {
+    const read = async () => {
+      await new Promise(done => setTimeout(done, 60)); // the node takes its value with the next block of sound
+      return [audio!.volume, gainNode?.gain.value ?? -1, audioFadeEnvelope].map(value => Math.round(value * 1e4) / 1e4);
+    };
+    const seen: Record<string, number[]> = {};
+    setVolume(0.5, true);
+    writeAudioOutputGain(0);
+    seen.withoutGraph = await read();
+    await attemptAudioPlay({ manual: true, fade: false });
+    writeAudioOutputGain(0);
+    seen.floor = await read();
+    writeAudioOutputGain(0.25);
+    setVolume(0.32, true);
+    seen.halfWay = await read();
+    setVolume(0, true);
+    seen.muted = await read();
+    toggleMute();
+    seen.unmuted = await read();
+    return seen;
+  });
+  expect(gains).toEqual({
+    withoutGraph: [0.0001, -1, 0.0002],
+    floor: [0.01, 0.01, 0.0002],
+    halfWay: [0.4, 0.4, 0.5],
+    muted: [0, 0, 0],
+    unmuted: [0.5657, 0.5657, 1],
+  });
+});
+
+test('a fade-out that something overtakes pauses nothing', async ({ page }) => {
+  await openPlayer(page);
+  await loadTone(page);
+  const state = await page.evaluate(async () => {
+    await togglePlay();
+    const pausing = togglePlay();
+    await new Promise(done => setTimeout(done, 100));
+    restorePlaybackGain(); // as a seek does
+    await pausing;
+    await new Promise(done => setTimeout(done, 600));
+    return { paused: audio!.paused, playing, gain: currentAudioOutputGain(), busy: playToggleBusy };
+  });
+  expect(state).toEqual({ paused: false, playing: true, gain: 1, busy: false });
+});
+
+test('a stream that breaks off goes on from a fresh address, and so does every long pause', async ({ page }) => {
+  let addresses = 0;
+  await page.route('**/api/song/url*', async route => {
+    const response = await route.fetch();
+    const reply = await response.json();
+    if (addresses++) reply.url = reply.url.replace('flaw=stops&', '');
+    await route.fulfill({ response, json: reply });
+  });
+  await openPlayer(page);
+  await page.evaluate(async () => {
+    playQueue = (await (await fetch(`/api/search?keywords=${encodeURIComponent('断桥')}`)).json()).songs;
+    await playQueueAt(0, { manual: true });
+    audio!.currentTime = audio!.duration / 2 - 1; // the break lies at half of it
+  });
+  await page.waitForFunction(() => audio!.error);
+  expect(await page.evaluate(() => isMediaPlaying(audio))).toBe(false);
+  const broken = await page.evaluate(() => {
+    schedulePlaybackStallRecovery('error');
+    return { position: audio!.currentTime, source };
+  });
+  const goesOnAfter = (position: number) =>
+    page.waitForFunction(from => playing && audio!.currentTime > from + 1.1 && audio!.currentTime < from + 4, position);
+  await goesOnAfter(broken.position);
+
+  for (const expected of [3, 4]) {
+    const position = await page.evaluate(async () => {
+      await togglePlay();
+      playbackResumeRecovery.pausedAt -= 13 * 60_000;
+      const paused = audio!.currentTime;
+      await togglePlay();
+      return paused;
+    });
+    await goesOnAfter(position);
+    expect(addresses).toBe(expected);
+  }
+  // One element, bound once, through all of it.
+  expect(await page.evaluate(() => readPlaybackAnalyserSignal())).toBeGreaterThan(0.02);
+});
+
+test('next at the end of a list that is still loading waits for its next page', async ({ page }) => {
+  await openPlayer(page);
+  const steps = await page.evaluate(async () => {
+    const run = async (page: () => void) => {
+      playQueue = [{ id: 1 }, { id: 2 }];
+      currentIdx = 1;
+      const started: number[] = [];
+      Object.assign(queueHydrationState, { queueRef: playQueue, active: true, error: '' });
+      Object.assign(window, {
+        playQueueAt: async (idx: number) => started.push(idx),
+        hydratePlaylistQueueNextPage: async () => page(),
+      });
+      nextTrack(true);
+      const whileLoading = currentIdx;
+      await new Promise(done => setTimeout(done));
+      return [whileLoading, currentIdx, ...started];
+    };
+    return {
+      grows: await run(() => playQueue.push({ id: 3 })),
+      fails: await run(() => (queueHydrationState.error = 'offline')),
+      isEmpty: await run(() => {}),
+      // Another song was chosen meanwhile.
+      isLate: await run(() => {
+        playQueue.push({ id: 3 });
+        trackSwitchToken++;
+      }),
+    };
+  });
+  expect(steps).toEqual({ grows: [1, 2, 2], fails: [1, 1], isEmpty: [1, 0, 0], isLate: [1, 1] });
+});
