@@ -96,8 +96,7 @@ test.describe('the next copy of a track whose stream will not start', () => {
             ]);
             trackSwitchToken++;
             await null;
-            if (superseded) trackSwitchToken++;
-            return plays;
+            return superseded ? undefined : plays;
           },
         });
         const opts = { neteaseSourceMatchRetryDepth: depth };

@@ -168,7 +168,7 @@ function startQQLoginStatusAutoRefresh(..._: any[]): any {}
 function startQishuiLoginStatusAutoRefresh(..._: any[]): any {}
 function startSpotifyLoginStatusAutoRefresh(..._: any[]): any {}
 function stepSonicAudioMonitor(..._: any[]): any {}
-var suppressShelfPreviewForPlaybackSwitch: any;
+function suppressShelfPreviewForPlaybackSwitch(..._: any[]): any {}
 function switchPlaybackVisualToNadri(..._: any[]): any {}
 function switchPlaylistTab(..._: any[]): any {}
 function syncBeatMapPlaybackCursor(..._: any[]): any {}

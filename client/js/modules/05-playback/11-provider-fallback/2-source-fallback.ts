@@ -386,6 +386,7 @@ async function tryAutoPlaybackFallback(
       console.warn('[SourceFallback]', provider, (error as Error)?.message);
     }
   }
+  if (!stillWanted()) return false;
   return skipFailedQueueItem(idx, token, '没有找到可播放的已登录平台版本，正在播放下一首。', skipOpts);
 }
 

@@ -232,7 +232,7 @@ async function retryNeteaseSourceMatchPlayback(
   if (next === sourceFallbackBudgetTimeoutResult || outOfTime()) return null;
   if (!next?.url || !next.sourceMatch) return null;
 
-  const start = playQueueAt(idx, {
+  const plays = await playQueueAt(idx, {
     ...opts,
     albumGaplessHandoff: false,
     albumGaplessMixed: false,
@@ -244,7 +244,5 @@ async function retryNeteaseSourceMatchPlayback(
     qualityOverride: requestedQuality,
     suppressPlayFailureNotice: true,
   });
-  const startToken = trackSwitchToken;
-  const plays = await start;
-  return startToken === trackSwitchToken && plays === true;
+  return plays === true;
 }

@@ -195,7 +195,7 @@ function showStartedTrack(start: TrackStart): void {
   if (start.restoredAt > 0) requestStageLyricRestoreWarmup(start.restoredAt, start.token, 'startup-restore');
   activeRadioContext = opts.context ?? song.radioContext ?? null;
   safeRenderQueuePanel('play-queue-at-switch', { scrollCurrent: miniQueueOpen });
-  safePlaybackStep('shelf-preview-suppress', suppressShelfPreviewForPlaybackSwitch);
+  safePlaybackStep('shelf-preview-suppress', () => suppressShelfPreviewForPlaybackSwitch());
 
   if (start.handoff) {
     playToggleBusy = false;

@@ -60,6 +60,7 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   }
 
   markPlayPhase(start, 'audio-start');
+  // Earlier, the stream's first data would sound ahead of the fade-in.
   media.autoplay = true;
   const sounds = await playAudio({
     manual: opts.manual,
@@ -272,7 +273,7 @@ function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: stri
     scheduleTamskethAutoMixPrepare(token, start.idx, tamskethAutoMixPostSwitchDelay(!!opts.tamskethAutoMix));
   }
   scheduleAlbumGaplessPreloadForCurrent(token, handoff ? 'album-gapless-handoff-started' : 'track-started');
-  safePlaybackStep('shelf-preview-suppress-end', suppressShelfPreviewForPlaybackSwitch);
+  safePlaybackStep('shelf-preview-suppress-end', () => suppressShelfPreviewForPlaybackSwitch());
   completeSourceFallbackRecovery(sourceFallbackRecoveryFromOptions(opts));
 }
 

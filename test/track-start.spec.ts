@@ -1,0 +1,302 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+
+// Twenty seconds of a quiet tone, as a wav file.
+const tone = (() => {
+  const rate = 8000;
+  const length = 20 * rate;
+  const file = new DataView(new ArrayBuffer(44 + length));
+  const text = (at: number, word: string) => [...word].forEach((c, i) => file.setUint8(at + i, c.charCodeAt(0)));
+  text(0, 'RIFF');
+  file.setUint32(4, 36 + length, true);
+  text(8, 'WAVEfmt ');
+  file.setUint32(16, 16, true);
+  file.setUint32(20, 0x10001, true); // uncompressed, one channel
+  file.setUint32(24, rate, true);
+  file.setUint32(28, rate, true);
+  file.setUint32(32, 0x80001, true); // eight bits a sample
+  text(36, 'data');
+  file.setUint32(40, length, true);
+  for (let i = 0; i < length; i++) file.setUint8(44 + i, 128 + 40 * Math.sin((i / rate) * 2 * Math.PI * 330));
+  return Buffer.from(file.buffer);
+})();
+
+const song = (id: string, more = {}): Song => ({ id, name: `Song ${id}`, artist: 'Ada', ...more });
+const onQq = (mid: string, name: string): Song => ({ provider: 'qq', mid, name, artist: 'Ada' });
+
+// Opens the player with a queue. A song whose id begins with "none" has no stream, one with "dead" a stream that fails.
+async function openQueue(page: Page, queue: Song[]) {
+  const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.stringify(body) });
+  await page.route('**/api/**', route => route.fulfill(json({})));
+  await page.route('**/song/url?*', route => {
+    const query = new URL(route.request().url()).searchParams;
+    const id = query.get('mid') ?? query.get('id') ?? '';
+    const level = query.get('quality');
+    return route.fulfill(json(id.startsWith('none') ? {} : { url: `http://sound.test/${id}`, level }));
+  });
+  await page.route('**/api/audio?*', route => {
+    if (route.request().url().includes('dead')) return route.fulfill({ status: 404 });
+    const [, from, to] = /bytes=(\d+)-(\d*)/.exec(route.request().headers().range ?? '') ?? [];
+    const end = to ? Number(to) : tone.length - 1;
+    return route.fulfill({
+      status: from ? 206 : 200,
+      contentType: 'audio/wav',
+      headers: { 'accept-ranges': 'bytes', 'content-range': `bytes ${from ?? 0}-${end}/${tone.length}` },
+      body: tone.subarray(Number(from ?? 0), end + 1),
+    });
+  });
+  await openPlayer(page);
+  await page.evaluate(queue => void (playQueue = JSON.parse(queue)), JSON.stringify(queue));
+}
+
+const play = (page: Page, idx: number, opts: { manual?: boolean; resumeAt?: number } = {}) =>
+  page.evaluate(([idx, opts]) => playQueueAt(idx, opts), [idx, opts] as const);
+
+const notices = (page: Page) => page.locator('.source-fallback-head b').allTextContents();
+
+const state = (page: Page) =>
+  page.evaluate(() => ({
+    name: playQueue[currentIdx]?.name,
+    playing,
+    sounds: !!audio && !audio.paused && audio.currentTime > 0.05,
+    stream: audio?.src.split('sound.test%2F')[1] ?? '',
+  }));
+
+const signInToQq = (page: Page) =>
+  page.evaluate(() => void Object.assign(qqLoginStatus, { loggedIn: true, playbackKeyReady: true }));
+
+test('a queue item sounds, shows itself, and its end leads on to the next', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')]);
+  expect(await play(page, 2)).toBe(false);
+  expect(await play(page, -1)).toBe(false);
+  expect(await page.evaluate(() => [trackSwitchToken, currentIdx])).toEqual([0, -1]);
+
+  expect(await play(page, 0, { manual: true })).toBe(true);
+  await expect.poll(() => state(page)).toEqual({ name: 'Song 1', playing: true, sounds: true, stream: '1' });
+  await expect(page.locator('#thumb-title')).toHaveText('Song 1');
+
+  await page.evaluate(() => void (audio!.currentTime = audio!.duration - 0.2));
+  await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+});
+
+test('a start that a newer one overtook leaves no trace, even when it fails', async ({ page }) => {
+  await openQueue(page, [song('slow'), song('2'), song('broken')]);
+  let release = () => {};
+  const held = new Promise<void>(resolve => (release = resolve));
+  await page.route('**/song/url?id=slow*', async route => {
+    await held;
+    await route.fulfill({ json: { url: 'http://sound.test/slow', level: 'standard', trial: true } });
+  });
+  await page.route('**/song/url?id=broken*', async route => {
+    await held;
+    await route.abort();
+  });
+  const overtaken = page.evaluate(() => Promise.all([playQueueAt(0), playQueueAt(2), playQueueAt(1)]));
+  await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+  release();
+  expect((await overtaken).map(plays => plays === true)).toEqual([false, false, true]);
+  expect(await state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+  expect(await notices(page)).toEqual([]);
+  expect(await page.evaluate(() => playQueue[0].trial)).toBeUndefined();
+  await expect(page.locator('#trial-banner')).not.toHaveClass(/show/);
+});
+
+test('a start follows its item when the queue changes meanwhile', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')]);
+  const plays = await page.evaluate(() => {
+    const start = playQueueAt(1);
+    playQueue.shift();
+    currentIdx = 0;
+    return start;
+  });
+  expect(plays).toBe(true);
+  await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+});
+
+test('the position restored at start-up is used once, for its song, and stays inside it', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')]);
+  const restore = (seconds: number) =>
+    page.evaluate(seconds => {
+      restoredLastPlaybackSnapshot = { current: playQueue[0] } as LastPlaybackSnapshot;
+      pendingPlaybackResumeAt = seconds;
+    }, seconds);
+  const position = () => page.evaluate(() => audio!.currentTime);
+
+  await restore(12);
+  await play(page, 1);
+  expect(await position()).toBeLessThan(5);
+  await play(page, 0);
+  await expect.poll(position).toBeGreaterThan(11.9);
+  await play(page, 0);
+  expect(await position()).toBeLessThan(5);
+
+  // Overtaken before the element knows its track, the position isn't left to the next one.
+  await page.evaluate(() => {
+    audio!.src = audio!.src;
+    scheduleAudioResumePosition(audio, 12, trackSwitchToken);
+    return playQueueAt(1);
+  });
+  expect(await position()).toBeLessThan(5);
+});
+
+test('a mixed hand-over goes on with the prepared element and lets the old one go', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')]);
+  await play(page, 0);
+  const handover = await page.evaluate(async () => {
+    const outgoing = audio!;
+    const prepared = new Audio('/api/audio?url=http%3A%2F%2Fsound.test%2F2');
+    prepared.crossOrigin = 'anonymous';
+    prepared.volume = 0.5;
+    await prepared.play();
+    prepared.currentTime = 8;
+    let reloads = 0;
+    prepared.onemptied = () => reloads++;
+    const plays = await playQueueAt(1, {
+      albumGaplessHandoff: true,
+      albumGaplessMixed: true,
+      preloadedAudio: prepared,
+      preloadedData: { url: 'http://sound.test/2' },
+    });
+    const goesOn = audio === prepared && prepared.currentTime >= 8 && !reloads;
+    await new Promise(done => setTimeout(done, 600));
+    return {
+      plays,
+      goesOn,
+      gain: currentAudioOutputGain(),
+      released: outgoing.paused && !outgoing.hasAttribute('src'),
+    };
+  });
+  expect(handover).toEqual({ plays: true, goesOn: true, gain: 1, released: true });
+});
+
+test('a local file plays without the backend and learns its length', async ({ page }) => {
+  await openQueue(page, [{ type: 'local', name: 'Lost', localKey: 'lost' }]);
+  expect(await play(page, 0)).toBe(false);
+  await expect(page.locator('#toast')).toHaveText('本地文件已失效，请重新导入后继续');
+
+  const plays = await page.evaluate(async tone => {
+    const file = await (await fetch(`data:audio/wav;base64,${tone}`)).blob();
+    playQueue = [{ type: 'local', name: 'Mine', localKey: 'mine', localUrl: URL.createObjectURL(file) }];
+    return playQueueAt(0);
+  }, tone.toString('base64'));
+  expect(plays).toBe(true);
+  await expect.poll(() => state(page)).toMatchObject({ name: 'Mine', playing: true, sounds: true });
+  expect(await page.evaluate(() => [playQueue[0].duration, currentLocalSong?.name])).toEqual([20, 'Mine']);
+});
+
+test.describe('a song without a stream', () => {
+  test('plays from another service, whose copy takes its place', async ({ page }) => {
+    await openQueue(page, [song('none', { name: 'Tide (Live)' }), song('2')]);
+    await signInToQq(page);
+    const found = [onQq('other', 'Ebb'), onQq('twin', 'Tide')];
+    await page.route('**/api/qq/search?*', route => route.fulfill({ json: { songs: found } }));
+    expect(await play(page, 0)).toBe(true);
+    await expect.poll(() => state(page)).toEqual({ name: 'Tide', playing: true, sounds: true, stream: 'twin' });
+    expect(await notices(page)).toEqual(['已自动切换音源', '正在自动换源']);
+    expect(await page.evaluate(() => playQueue[0].autoFallbackFrom)).toBe('netease');
+  });
+
+  test('keeps its place when the copy fails as well, and the next one plays from its beginning', async ({ page }) => {
+    await openQueue(page, [song('none'), song('2')]);
+    await signInToQq(page);
+    await page.route('**/api/qq/search?*', route => route.fulfill({ json: { songs: [onQq('dead', 'Song none')] } }));
+    expect(await play(page, 0, { resumeAt: 15 })).toBe(true);
+    await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+    expect(await page.evaluate(() => [playQueue[0].id, audio!.currentTime < 5])).toEqual(['none', true]);
+  });
+
+  test('is skipped twice at most', async ({ page }) => {
+    await openQueue(
+      page,
+      ['none1', 'none2', 'none3', 'none4', '5'].map(id => song(id)),
+    );
+    expect(await play(page, 0)).toBe(false);
+    expect(await state(page)).toEqual({ name: 'Song none3', playing: false, sounds: false, stream: '' });
+    expect(await notices(page)).toEqual(['当前没有可用音源', '已跳过受限歌曲', '已跳过受限歌曲']);
+    expect(await page.evaluate(() => [0, 2, 3].map(isQueueItemRecentlyPlaybackFailed))).toEqual([true, true, false]);
+  });
+
+  test('leaves the search alone once the user has picked something else', async ({ page }) => {
+    await openQueue(page, [song('none'), song('2')]);
+    await signInToQq(page);
+    let searched = () => {};
+    const search = new Promise<void>(resolve => (searched = resolve));
+    await page.route('**/api/qq/search?*', async route => {
+      searched();
+      await new Promise(resolve => setTimeout(resolve, 400));
+      await route.fulfill({ json: { songs: [onQq('twin', 'Song none')] } });
+    });
+    const first = play(page, 0);
+    await search;
+    expect(await play(page, 1)).toBe(true);
+    expect(await first).toBe(false);
+    expect(await state(page)).toMatchObject({ name: 'Song 2', playing: true, stream: '2' });
+    expect(await page.evaluate(() => playQueue[0].id)).toBe('none');
+  });
+});
+
+test('a stream that fails is the user’s to replace when they picked it, else it is skipped', async ({ page }) => {
+  await openQueue(page, [song('dead'), song('2')]);
+  expect(await play(page, 0, { manual: true })).toBe(false);
+  await expect(page.locator('#toast')).toHaveText('播放启动失败，请重新选择歌曲');
+  expect(await state(page)).toMatchObject({ name: 'Song dead', playing: false });
+  expect(await play(page, 0)).toBe(true);
+  expect(await state(page)).toMatchObject({ name: 'Song 2', playing: true });
+});
+
+test('QQ Music steps down until a quality plays', async ({ page }) => {
+  await openQueue(page, [onQq('1', 'Tide')]);
+  const asked: string[] = [];
+  await page.route('**/api/qq/song/url?*', route => {
+    const level = new URL(route.request().url()).searchParams.get('quality')!;
+    asked.push(level);
+    return route.fulfill({ json: { level, url: `http://sound.test/${level === 'standard' ? 'fine' : 'dead'}` } });
+  });
+  expect(await play(page, 0, { manual: true })).toBe(true);
+  expect(asked).toEqual(['lossless', 'exhigh', 'standard']);
+  expect(await state(page)).toMatchObject({ playing: true, stream: 'fine' });
+});
+
+test('copies of a NetEase track are tried until one sounds', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')]);
+  const copies = ['dead-a', 'dead-b', 'fine'];
+  await page.route('**/api/song/url?*', route => {
+    const tried = new URL(route.request().url()).searchParams.get('excludeIds')!.split(',').filter(Boolean);
+    const copy = copies[tried.length];
+    const url = `http://sound.test/${copy}`;
+    return route.fulfill({ json: { url, sourceMatch: true, resolvedNeteaseId: copy, sourceMatchTriedIds: tried } });
+  });
+  expect(await play(page, 0)).toBe(true);
+  expect(await state(page)).toMatchObject({ name: 'Song 1', playing: true, stream: 'fine' });
+  expect(await notices(page)).toEqual(['网易云已匹配可播音源']);
+});
+
+test('songs match by title and artist across spellings', async ({ page }) => {
+  await openPlayer(page);
+  const pairs: [Song, Song, boolean][] = [
+    [{ name: '夜航 (Live)', artist: 'Ada/Bo' }, { title: '夜 航【现场】', artists: [{ name: 'bo' }] }, true],
+    [{ name: 'Tide', artist: 'Ada feat. Cy' }, { name: 'tide [2020]', artist: 'Cy' }, true],
+    [{ name: 'Tide', artist: 'Ada' }, { name: 'Tide', artist: 'Bo' }, false],
+    [{ name: 'Tide', artist: '' }, { name: 'Tide', artist: '' }, false],
+    [{ name: '(One)', artist: 'Ada' }, { name: '(Two)', artist: 'Ada' }, false],
+  ];
+  for (const [a, b, same] of pairs) {
+    expect(await page.evaluate(([a, b]) => isSameTitleArtist(a, b), [a, b] as const)).toBe(same);
+  }
+});
+
+test('errors are told in the user’s words', async ({ page }) => {
+  await openPlayer(page);
+  const texts: [string, string][] = [
+    ['play() failed because the user did not interact', '播放失败：浏览器拦截了自动播放，请点一次播放按钮'],
+    ['The play() request was interrupted by a new load request', '播放已被新的切歌操作中断'],
+    ['HTTP 503', '播放失败：音频网络请求超时或服务端不可用'],
+    ['Maximum call stack size exceeded', '播放准备异常，已保持播放器可操作'],
+    ['odd', '播放失败：odd'],
+    ['', '播放失败：未知原因，请尝试换源或重新登录'],
+  ];
+  for (const [error, text] of texts) {
+    expect(await page.evaluate(error => playbackFailureToastText(error), error)).toBe(text);
+  }
+  expect(await page.evaluate(() => playbackFailureToastText(new Error('HTTP 403')))).toContain('当前平台未登录：');
+});
