@@ -1,0 +1,74 @@
+// The window: its state, sent whole after each change, and what is seen of the desktop while it's away.
+import { draw, drawButton, keep, recall, Signal } from './kit';
+
+const state = {
+  isMinimized: false,
+  isVisible: !document.hidden,
+  isFocused: true,
+  isMaximized: false,
+  isFullScreen: false,
+  isNativeFullScreen: false,
+  isHtmlFullScreen: false,
+  isWindowFullScreen: false,
+  isDesktopEmbedded: false,
+  isDesktopInteractive: false,
+  isPrimaryDisplay: true,
+  hasDisplayOnLeft: false,
+};
+export type WindowState = typeof state;
+
+const changes = new Signal<WindowState>();
+
+export function changeWindow(change: Partial<WindowState>) {
+  const changed = Object.entries(change).some(([field, value]) => state[field as keyof WindowState] !== value);
+  Object.assign(state, change);
+  if (changed) changes.send({ ...state });
+}
+
+let inTray = false;
+export const windowIsAway = () => state.isMinimized || !state.isVisible;
+
+const desktop = draw('div', 'desktop');
+desktop.hidden = true;
+const taskbar = draw('div', 'taskbar', '', desktop);
+
+function showDesktop(button: string, back: () => void) {
+  taskbar.replaceChildren();
+  drawButton(button, back, taskbar);
+  desktop.hidden = false;
+}
+
+function restore() {
+  desktop.hidden = true;
+  inTray = false;
+  changeWindow({ isMinimized: false, isVisible: !document.hidden, isFocused: true });
+}
+
+document.addEventListener('visibilitychange', () => changeWindow({ isVisible: !document.hidden && !inTray }));
+document.addEventListener('fullscreenchange', () =>
+  changeWindow({ isHtmlFullScreen: Boolean(document.fullscreenElement) }),
+);
+addEventListener('focus', () => changeWindow({ isFocused: true }));
+addEventListener('blur', () => changeWindow({ isFocused: false }));
+
+export const windowControl = {
+  getState: async () => ({ ...state }),
+  onStateChange: changes.on,
+  async minimize() {
+    showDesktop('沃澜声', restore);
+    changeWindow({ isMinimized: true, isFocused: false });
+  },
+  async close(behavior: 'tray' | 'exit' = recall('close-behavior', 'tray')) {
+    if (behavior === 'exit') {
+      showDesktop('沃澜声已退出 · 重新打开', () => location.reload());
+    } else {
+      inTray = true;
+      showDesktop('托盘：沃澜声', restore);
+    }
+    changeWindow({ isVisible: false, isFocused: false });
+  },
+  toggleFullscreen: async () => changeWindow({ isFullScreen: !state.isFullScreen }),
+  exitFullscreenWindowed: async () => changeWindow({ isFullScreen: false }),
+  setCloseBehavior: async (behavior: 'tray' | 'exit') => keep('close-behavior', behavior),
+  restartApp: async () => location.reload(),
+};
