@@ -163,6 +163,8 @@ function shouldSkipFixedRenderCadenceFrame(now: number, key: string, fps: number
 }
 
 function resetFixedRenderCadenceState() {
+  // The renderer gets its first size before the loop starts.
+  if (!fixedRenderCadence) return;
   fixedRenderCadence.key = '';
   fixedRenderCadence.lastCheckAt = 0;
   fixedRenderCadence.phase = 0;
