@@ -112,12 +112,13 @@ const buildPrograms = async () => {
       }),
     ),
     bundle({
-      entryPoints: [join(root, 'backend/server.ts')],
+      entryPoints: { backend: join(root, 'backend/server.ts'), studio: join(root, 'backend/studio.ts') },
       platform: 'node',
       format: 'esm',
       packages: 'external',
       minify: false,
-      outfile: join(local, 'backend.mjs'),
+      outdir: local,
+      outExtension: { '.js': '.mjs' },
     }),
   ]);
 };

@@ -13,6 +13,7 @@ import {
   type Membership,
   type Service,
 } from './accounts';
+import { moodOf, moods, setMood, moodWords } from './moods';
 
 const currentVersion = '2.0.3';
 const updates: Record<string, object> = {
@@ -56,7 +57,9 @@ function act(body: unknown) {
   } = (typeof body === 'object' && body ? body : {}) as Record<string, string>;
   if (action === 'spotify') return authoriseSpotify(client);
   if (action === 'qr') chooseQrEnding(value);
-  else if (action === 'update' && value in updates) update = value;
+  else if (action === 'mood' && services.includes(service as Service) && moods.some(mood => mood === value)) {
+    setMood(service as Service, value as (typeof moods)[number]);
+  } else if (action === 'update' && value in updates) update = value;
   else if (action === 'end' && services.includes(service as Service)) signOut(client, service as Service);
   else if (action === 'level' && levels.includes(value)) setMembership(client, service as Service, value as Membership);
   else return { ok: false, error: 'UNKNOWN_ACTION' };
@@ -88,6 +91,12 @@ async function draw() {
   }
   add('h2', '扫码的结果');
   for (const value of state.qrEndings) button(value, { action: 'qr', value });
+  add('h2', '服务今天的状态');
+  for (const [service, mood] of Object.entries(state.moods)) {
+    const row = add('div', service + ' · ' + mood + ' ');
+    for (const value of state.moodChoices) button(value, { action: 'mood', service, value }, row);
+  }
+  add('p', '搜索这些词也行：' + state.moodWords.join(' · '));
   add('h2', '更新');
   for (const value of state.updates) button(value, { action: 'update', value });
   add('h2', '登录时可写进 Cookie、Token 或 Client ID 的词');
@@ -106,6 +115,9 @@ export function demoRoutes(server: FastifyInstance) {
     qrEndings: Object.keys(qrEndings),
     updates: Object.keys(updates),
     words: Object.keys(accountWords),
+    moods: Object.fromEntries(services.map(service => [service, moodOf(service)])),
+    moodChoices: moods,
+    moodWords: Object.keys(moodWords),
     journal,
   }));
   server.post('/demo/', request => act(request.body));

@@ -4,12 +4,40 @@ import Fastify from 'fastify';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { accountRoutes } from './accounts';
+import { apiRules } from './api-rules';
+import { automixRoutes } from './automix';
+import { beatMapRoutes } from './beatmaps';
+import { demoRoutes } from './demo';
+import { detailRoutes } from './details';
+import { discoveryRoutes } from './discovery';
+import { libraryRoutes } from './library';
+import { lyricRoutes } from './lyrics';
+import { mediaRoutes } from './media';
+import { moodRules } from './moods';
+import { podcastRoutes } from './podcasts';
+import { searchRoutes } from './search';
+import { streamRoutes } from './streams';
 
 const local = dirname(fileURLToPath(import.meta.url));
 const dist = join(local, '../dist');
 const port = Number(process.env.PORT ?? 4173);
 
 const server = Fastify({ routerOptions: { ignoreTrailingSlash: false } });
+apiRules(server);
+moodRules(server);
+accountRoutes(server);
+demoRoutes(server);
+beatMapRoutes(server);
+automixRoutes(server);
+mediaRoutes(server);
+searchRoutes(server);
+streamRoutes(server);
+lyricRoutes(server);
+libraryRoutes(server);
+detailRoutes(server);
+discoveryRoutes(server);
+podcastRoutes(server);
 
 // The page itself, with a host's stand-in in front of everything when ?host= names one.
 server.get('/app/', async (request, reply) => {

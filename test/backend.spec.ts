@@ -1,0 +1,157 @@
+import { expect, test, type APIRequestContext } from '@playwright/test';
+
+const services = ['netease', 'qq', 'kugou', 'qishui', 'spotify'];
+const prefix = (service: string) => (service === 'netease' ? '/api' : `/api/${service}`);
+
+// A listener of one's own, signed in with the word that chooses the account.
+function listener(request: APIRequestContext, name: string) {
+  const headers = { 'X-Vorlane-Client-Id': `android:${name}` };
+  return {
+    get: async (path: string, params: Record<string, string | number> = {}) =>
+      (await request.get(path, { params, headers })).json(),
+    post: async (path: string, data: object) => (await request.post(path, { data, headers })).json(),
+  };
+}
+
+async function find(request: APIRequestContext, title: string, service = 'netease') {
+  const { songs } = await (await request.get(`${prefix(service)}/search`, { params: { keywords: title } })).json();
+  return songs.find((song: { name: string }) => song.name === title);
+}
+
+test('sound comes in any byte range', async ({ request }) => {
+  const song = await find(request, '三十秒日落');
+  const { url } = await (await request.get('/api/song/url', { params: { id: song.id } })).json();
+  const read = (range?: string) => request.get('/api/audio', { params: { url }, headers: range ? { range } : {} });
+  const answer = await read();
+  const whole = await answer.body();
+  expect(answer.status()).toBe(200);
+  expect(answer.headers()['accept-ranges']).toBe('bytes');
+  expect(whole.length).toBeGreaterThan(30 * 44100 * 4);
+  const size = whole.length;
+  const ranges: [string, number, number][] = [
+    ['bytes=0-99', 0, 100],
+    ['bytes=40-300000', 40, 300001],
+    [`bytes=${size - 5000}-`, size - 5000, size],
+    ['bytes=-50', size - 50, size],
+    [`bytes=10-${size * 2}`, 10, size],
+  ];
+  for (const [range, start, end] of ranges) {
+    const part = await read(range);
+    expect(part.status(), range).toBe(206);
+    expect(part.headers()['content-range'], range).toBe(`bytes ${start}-${end - 1}/${size}`);
+    expect((await part.body()).equals(whole.subarray(start, end)), range).toBe(true);
+  }
+  expect((await read(`bytes=${size}-`)).status()).toBe(416);
+});
+
+test('the proxies serve nothing but their own addresses', async ({ request }) => {
+  for (const url of ['http://127.0.0.1:1/secret', 'file:///etc/passwd', 'http://x/media/covers/../../x.jpg', '', 'x']) {
+    for (const proxy of ['/api/audio', '/api/cover']) {
+      expect((await request.get(proxy, { params: { url } })).status(), `${proxy} ${url}`).toBe(404);
+    }
+  }
+});
+
+test('one recording plays from every service, with its picture and its words', async ({ request }) => {
+  const { get, post } = listener(request, 'everywhere');
+  const guest = listener(request, 'guest');
+  const signIns: Record<string, [string, object]> = {
+    netease: ['/api/login/cookie', { cookie: 'MUSIC_U=vip' }],
+    qq: ['/api/qq/login/cookie', { cookie: 'uin=1; qqmusic_key=vip; qm_keyst=vip' }],
+    kugou: ['/api/kugou/login/cookie', { cookie: 'KuGoo=vip; token=vip; userid=1; kg_mid=1' }],
+    qishui: ['/api/qishui/login/token', { token: 'Bearer vip-token' }],
+  };
+  for (const service of services) {
+    if (signIns[service]) await post(...signIns[service]);
+    const song = await find(request, '霓虹慢车', service);
+    expect(song, service).toMatchObject({ provider: service, artist: '北岸电台' });
+    const ids = { id: song.id, mid: song.mid ?? '', hash: song.hash ?? '' };
+    const lyrics = await get(`${prefix(service)}/lyric`, ids);
+    expect(lyrics.lyric, service).toContain(']末班车驶过没有名字的站');
+    const picture = await request.get('/api/cover', { params: { url: song.cover } });
+    expect(picture.headers()['content-type']).toBe('image/jpeg');
+    const stream = await get(`${prefix(service)}/song/url`, ids);
+    if (signIns[service]) expect(stream, service).toMatchObject({ provider: service, loggedIn: true });
+    if (signIns[service]) expect(stream.url, service).toMatch(/^http/);
+    if (service === 'qishui' || service === 'spotify') {
+      expect(await guest.get(`${prefix(service)}/song/url`, ids)).toMatchObject({ reason: 'login_required' });
+    }
+  }
+});
+
+test('memberships and refusals', async ({ request }) => {
+  const free = listener(request, 'free');
+  const member = listener(request, 'member');
+  await free.post('/api/login/cookie', { cookie: 'MUSIC_U=none' });
+  await member.post('/api/login/cookie', { cookie: 'MUSIC_U=svip' });
+  const { id } = await find(request, '金色剧场');
+  const preview = await free.get('/api/song/url', { id });
+  expect(preview).toMatchObject({ trial: true, vipLevel: 'none' });
+  const clip = await request.get('/api/audio', { params: { url: preview.url }, headers: { range: 'bytes=0-0' } });
+  expect(clip.headers()['content-range']).toBe(`bytes 0-0/${44 + 30 * 44100 * 4}`);
+  expect(await member.get('/api/song/url', { id, quality: 'jymaster' })).toMatchObject({ level: 'jymaster' });
+
+  for (const [title, reason] of [
+    ['只卖一次', 'paid_required'],
+    ['下架的夏天', 'copyright_unavailable'],
+    ['无人接听', 'url_unavailable'],
+  ]) {
+    const song = await find(request, title);
+    const answer = await member.get('/api/song/url', { id: song.id });
+    expect(answer, title).toMatchObject({ reason });
+    expect(answer.url, title).toBeUndefined();
+  }
+
+  // The first copy is broken; asked again without it, the second plays.
+  const copied = await find(request, '第二替身');
+  const first = await member.get('/api/song/url', { id: copied.id });
+  expect((await request.get('/api/audio', { params: { url: first.url } })).status()).toBe(404);
+  const second = await member.get('/api/song/url', {
+    id: copied.id,
+    excludeIds: first.sourceMatchTriedIds.join(','),
+    skipDirect: 1,
+  });
+  expect(second.sourceMatch).toBe(true);
+  const sound = await request.get('/api/audio', { params: { url: second.url }, headers: { range: 'bytes=0-9' } });
+  expect(sound.status()).toBe(206);
+});
+
+test('the movements of an album flow into each other', async ({ request }) => {
+  const samples = async (title: string, range: string) => {
+    const { id } = await find(request, title);
+    const { url } = await (await request.get('/api/song/url', { params: { id } })).json();
+    const body = await (await request.get('/api/audio', { params: { url }, headers: { range } })).body();
+    return Array.from({ length: body.length / 4 }, (_, frame) => body.readInt16LE(frame * 4));
+  };
+  const joined = [...(await samples('春汛', 'bytes=-2000')), ...(await samples('长夏', 'bytes=44-2043'))];
+  const steps = joined.slice(1).map((value, index) => Math.abs(value - joined[index]));
+  const atJoin = steps[499];
+  expect(Math.max(...joined.map(Math.abs))).toBeGreaterThan(1000);
+  expect(atJoin).toBeLessThanOrEqual(Math.max(...steps.slice(0, 499)) * 1.5);
+});
+
+test('a long playlist comes page by page, and keeps what is added', async ({ request }) => {
+  const { get, post } = listener(request, 'keeper');
+  await post('/api/login/cookie', { cookie: 'MUSIC_U=hoarder' });
+  const lists = await get('/api/user/playlists', { paged: 1, limit: 200, offset: 200 });
+  expect(lists.total).toBeGreaterThan(250);
+  expect(lists.playlists).toHaveLength(lists.total - 200);
+
+  const { playlists } = await get('/api/user/playlists', { limit: 48, offset: 0 });
+  const long = playlists.find((list: { trackCount: number }) => list.trackCount > 400);
+  const ids = new Set<number>();
+  for (let offset = 0, more = true; more;) {
+    const page = await get('/api/playlist/tracks', { id: long.id, offset, limit: 160 });
+    page.tracks.forEach((song: { id: number }) => ids.add(song.id));
+    [offset, more] = [page.nextOffset, page.hasMore];
+  }
+  expect(ids.size).toBe(long.trackCount);
+
+  const { playlist } = await post('/api/playlist/create', { name: '新歌单' });
+  const song = await find(request, 'Slow Light');
+  const add = () => post('/api/playlist/add-song', { pid: playlist.id, id: song.id, song });
+  expect(await add()).toEqual({ success: true });
+  expect((await add()).message).toContain('已存在');
+  const { tracks } = await get('/api/playlist/tracks', { id: playlist.id, limit: 200 });
+  expect(tracks.map(({ name }: { name: string }) => name)).toEqual(['Slow Light']);
+});
