@@ -1,68 +1,45 @@
 // Names that finished modules call and no module defines yet: each gives the harmless answer.
 // Whoever builds the real one deletes its line here.
 
-var ALBUM_GAPLESS_ADOPT_SLEW_MS: any;
-type AlbumDetailContext = any;
-type AlbumGaplessPreload = any;
-type AudioOutputMirrorState = any;
-type BeatCameraEvent = any;
+type BeatEvent = any;
 type BeatMap = any;
 type CustomLyricFontRecord = any;
-type LastPlaybackSnapshot = any;
-type ListenSession = any;
-type ListenStats = any;
 type LocalBeatCacheEntry = any;
-type LyricState = any;
 var PEEK_HIDE_DELAY: any;
 type PlaylistCoverRecord = any;
-type RealtimeBeatHit = any;
 var SKULL_PRESET_INDEX: any;
 var VorlaneSonicHalmerisk: any;
 var VorlaneSonicWorkshop: any;
 function activateHomeWallpaperPreview(..._: any[]): any {}
-function albumGaplessSameAlbumCover(..._: any[]): any {}
-function applyAudioOutputDevice(..._: any[]): any {}
-function applyCinemaProfileFromBeatMap(..._: any[]): any {}
 function applyControlsAutoHidePreference(..._: any[]): any {}
-function applyCustomLyricState(..._: any[]): any {}
 function applyDesktopLyricsState(..._: any[]): any {}
 function applyKugouPlaybackStatusEvidence(..._: any[]): any {}
-function applyParticleSpinDrag(..._: any[]): any {}
-function applyPlaylistPanelPinState(..._: any[]): any {}
 function applyPodcastDjProfileFromMap(..._: any[]): any {}
-function applyPreferredLyricsForCurrent(..._: any[]): any {}
-function applyRestoredPlaybackProgressUi(..._: any[]): any {}
 function applySavedLyricPaletteState(..._: any[]): any {}
 function applySkullCameraPose(..._: any[]): any {}
 function applyStartupStarfieldPreset(..._: any[]): any {}
 function applyWallpaperModeState(..._: any[]): any {}
-function beatBandRms(..._: any[]): any {}
 function beatMapSongKey(..._: any[]): any {}
-function beginListenSession(..._: any[]): any {}
-function bindAudioOutputControls(..._: any[]): any {}
 function bindFxPanel(..._: any[]): any {}
-function bindPlaybackProgressEvents(..._: any[]): any {}
 function bindPlayerControlAnimations(..._: any[]): any {}
+var canCollectInto: any;
 function cancelLocalBeatAnalysis(..._: any[]): any {}
-function cancelPendingTrackFallbackLyrics(..._: any[]): any {}
+function cancelPlaylistQueueHydration(..._: any[]): any {}
 function claimTamskethPreparedAudioForPlayback(..._: any[]): any {}
-function clearAlbumGaplessPreload(..._: any[]): any {}
+function clearShelfPreviewOnPointerExit(..._: any[]): any {}
 function clearSkullPresetResidue(..._: any[]): any {}
-function clearStartupAutoplayRetryTimer(..._: any[]): any {}
-function closeAudioOutputWorkflowPanel(..._: any[]): any {}
-function closeCustomLyricModal(..._: any[]): any {}
+function clearStageLyrics(..._: any[]): any {}
 function closeLoginModal(..._: any[]): any {}
-function closeTrackDetailModal(..._: any[]): any {}
 function closeUpdatePanel(..._: any[]): any {}
 function closeUploadTip(..._: any[]): any {}
 function createLyricsParticles(..._: any[]): any {}
-function createPlaylistFromCollect(..._: any[]): any {}
 function customBackgroundUsesAlbumCover(..._: any[]): any {}
 function ensurePlaylistQueueHydratedAhead(..._: any[]): any {}
-function fetchLyric(..._: any[]): any {}
-function finalizeListenSession(..._: any[]): any {}
 function forcePlaybackControlsInteractive(..._: any[]): any {}
-var gestureRotation: any;
+var gestureActive: any;
+var handLmLastSeen: any;
+var handLmSmooth: any;
+var handleLyricFontFiles: any;
 function hexToRgb(..._: any[]): any {}
 function hideBeatChip(..._: any[]): any {}
 function hydratePlaylistQueueNextPage(..._: any[]): any {}
@@ -74,40 +51,31 @@ function idleGuideWheel(..._: any[]): any {}
 function initControlGlassSurface(..._: any[]): any {}
 function initIdleGuideCanvas(..._: any[]): any {}
 function initUpdatePreview(..._: any[]): any {}
+function invalidateStageLyricPayloadForNewLyrics(..._: any[]): any {}
 function isPortraitShelfViewport(..._: any[]): any {}
-function isProgressDragPreviewActive(..._: any[]): any {}
 function isSkullShelfCompositionActive(..._: any[]): any {}
 function loadHomeDiscover(..._: any[]): any {}
-function loadListenStatsState(..._: any[]): any {}
+function loadPlaylistIntoQueueById(..._: any[]): any {}
 function loadSkullParticleAsset(..._: any[]): any {}
+function markPlaylistPanelMotion(..._: any[]): any {}
 function markStageLyricsPlaybackResume(..._: any[]): any {}
-function markStartupHomeReadyForAutoplay(..._: any[]): any {}
 function maybeRunStartupLoginGuide(..._: any[]): any {}
 function maybeRunStartupVisualGuide(..._: any[]): any {}
 function maybeShowUploadTipOnce(..._: any[]): any {}
 function noteTamskethAutoMixOutgoingEnded(..._: any[]): any {}
 function notifyDesktopLyricsBeatMapReady(..._: any[]): any {}
 function openProviderLogin(..._: any[]): any {}
-var particleSpin: any;
-var pinchState: any;
-function playAlbumGaplessNextOnEnded(..._: any[]): any {}
-var playlistPanelDetailState: any;
+var peekTimers: any;
+function playlistPanelMotionMs(..._: any[]): any {}
 function prepareLocalBeatAnalysis(..._: any[]): any {}
 function prewarmHomeWallpaperPreview(..._: any[]): any {}
-function primeCinemaAfterTrackStart(..._: any[]): any {}
-function processRealtimeBeatEngine(..._: any[]): any {}
-var progressDragState: any;
-function queueStartupAutoplayAfterHomeReveal(..._: any[]): any {}
-function readAudioInputBridgePreference(..._: any[]): any {}
-function readAudioOutputDevicePreference(..._: any[]): any {}
-function readAudioOutputMirrorPreference(..._: any[]): any {}
+function pushDesktopLyricsState(..._: any[]): any {}
 function readBeatDiskCache(..._: any[]): any {}
 function readCustomLyricFonts(..._: any[]): any {}
-function readCustomLyricMap(..._: any[]): any {}
-function readCustomLyricPrefs(..._: any[]): any {}
 function readHotkeySettings(..._: any[]): any {}
 function readLocalBeatMapCache(..._: any[]): any {}
 function readLocalBeatPrefs(..._: any[]): any {}
+function refreshCurrentLyricStyle(..._: any[]): any {}
 function refreshKugouLoginStatus(..._: any[]): any {}
 function refreshLoginStatus(..._: any[]): any {}
 function refreshQQLoginStatus(..._: any[]): any {}
@@ -115,35 +83,31 @@ function refreshQishuiLoginStatus(..._: any[]): any {}
 function refreshSpotifyLoginStatus(..._: any[]): any {}
 function refreshUserPlaylists(..._: any[]): any {}
 function registerSavedCustomLyricFonts(..._: any[]): any {}
+function renderHomeDiscover(..._: any[]): any {}
 function renderUserBtn(..._: any[]): any {}
-function reorderQueueForShufflePlaybackOrder(..._: any[]): any {}
+function requestNextPlaylistCatalogPage(..._: any[]): any {}
+function requestPlaylistQueueHydrationForBrowse(..._: any[]): any {}
 function requestStageLyricRestoreWarmup(..._: any[]): any {}
-function resetAudioVisualState(..._: any[]): any {}
-function resetBeatCameraSync(..._: any[]): any {}
-function resetCinemaTrackProfile(..._: any[]): any {}
-function resetLyricsForTrackSwitch(..._: any[]): any {}
-function resetParticleRotationTarget(..._: any[]): any {}
-function resetRealtimeBeatEngine(..._: any[]): any {}
+function requestStageLyricWarmup(..._: any[]): any {}
+function resetSecondaryPlaylistEdgeGuard(..._: any[]): any {}
 function resetSkullPresetView(..._: any[]): any {}
 function resetTamskethAutoMix(..._: any[]): any {}
-function restoreLastPlaybackSnapshot(..._: any[]): any {}
-function safeRenderQueuePanel(..._: any[]): any {}
-function safeShelfRebuild(..._: any[]): any {}
-function saveCustomLyricForCurrent(..._: any[]): any {}
-function saveLastPlaybackSnapshot(..._: any[]): any {}
-function scheduleAlbumGaplessPreloadForCurrent(..._: any[]): any {}
+function restoreBottomControlsAfterShelfExit(..._: any[]): any {}
+function revealBottomControls(..._: any[]): any {}
 function scheduleBeatAnalysis(..._: any[]): any {}
-function scheduleBeatCamera(..._: any[]): any {}
 function scheduleControlsHide(..._: any[]): any {}
 function schedulePodcastDjAnalysis(..._: any[]): any {}
 function scheduleQueueBeatPrefetch(..._: any[]): any {}
-function scheduleQueueLyricPrefetch(..._: any[]): any {}
-function scheduleShelfRebuild(..._: any[]): any {}
+function scheduleStageLyricFullTrackWarmup(..._: any[]): any {}
+function scheduleStageLyricPrewarm(..._: any[]): any {}
+function scheduleStageLyricRestorePrewarm(..._: any[]): any {}
+function scheduleStageLyricSingleLineBootstrapPrewarm(..._: any[]): any {}
 function scheduleTamskethAutoMixPrepare(..._: any[]): any {}
-function scheduleTrackSwitchFallbackLyrics(..._: any[]): any {}
-var scheduledBeatFlag: any;
-var scheduledBeatPulse: any;
-function setOriginalLyricsState(..._: any[]): any {}
+var scheduledBeatFlag = false;
+var scheduledBeatPulse = 0;
+function setHomeControlsLocked(..._: any[]): any {}
+function setImmersiveMode(..._: any[]): any {}
+function setPeek(..._: any[]): any {}
 function setRange(..._: any[]): any {}
 function setShelfMode(..._: any[]): any {}
 function setShelfPinnedOpen(..._: any[]): any {}
@@ -153,14 +117,22 @@ var shelfManager: any;
 var shelfPinnedOpen: any;
 function shelfPreviewIsVisible(..._: any[]): any {}
 var shelfVisibility: any;
+function shouldAnimatePlaylistPanelOpen(..._: any[]): any {}
 function shouldForceEmptyHomeAfterSplash(..._: any[]): any {}
 function shouldUseIdleWallpaperPreview(..._: any[]): any {}
 function showBeatChip(..._: any[]): any {}
+var showLoginModal: any;
+function showRestoredPlaybackControls(..._: any[]): any {}
 function showVisualGuideStep(..._: any[]): any {}
+var skullParticleGroup: any;
 var skullWheelZoom: any;
 var skullWheelZoomTarget: any;
-var sonicAudioMonitorState: any;
-function sourceCandidateRejectReason(..._: any[]): any {}
+var sonicAudioMonitorState: any = {};
+function stageLyricCanPreserveSameRender(..._: any[]): any {}
+function stageLyricMultiLineWarmupLoad(..._: any[]): any {}
+function stageLyricProgressSeekVisualReady(..._: any[]): any {}
+function stageLyricRenderSignatureForCurrentState(..._: any[]): any {}
+function stageLyricRestoreWarmupSeconds(..._: any[]): any {}
 var stageLyricTrackCache: any;
 var stageLyrics: any;
 function startKugouLoginStatusAutoRefresh(..._: any[]): any {}
@@ -170,37 +142,28 @@ function startSpotifyLoginStatusAutoRefresh(..._: any[]): any {}
 function stepSonicAudioMonitor(..._: any[]): any {}
 function suppressShelfPreviewForPlaybackSwitch(..._: any[]): any {}
 function switchPlaybackVisualToNadri(..._: any[]): any {}
-function switchPlaylistTab(..._: any[]): any {}
 function syncBeatMapPlaybackCursor(..._: any[]): any {}
 function syncDesktopOverlayState(..._: any[]): any {}
-function syncLikeStatusForSong(..._: any[]): any {}
 function syncPodcastDjMapCursor(..._: any[]): any {}
 function syncSkullParticleColors(..._: any[]): any {}
 var tamskethAutoMixExecuting: any;
 function tamskethAutoMixPostSwitchDelay(..._: any[]): any {}
+var tamskethAutoMixPreparedAudio: any;
 function tickBeatMap(..._: any[]): any {}
-function tickGestureRotation(..._: any[]): any {}
 function tickLyricsParticles(..._: any[]): any {}
 function tickPodcastDjBeatMap(..._: any[]): any {}
+function tickTamskethAutoMix(..._: any[]): any {}
 function toggleFxPanel(..._: any[]): any {}
-function togglePlaylistPanel(..._: any[]): any {}
-function updateBeatCamera(..._: any[]): any {}
-function updateCinemaDynamics(..._: any[]): any {}
-function updateCinemaTrackProfile(..._: any[]): any {}
 function updateControlGlassDisplacementMap(..._: any[]): any {}
 function updateControlsAutoHideFromPointer(..._: any[]): any {}
 function updateCustomBackgroundControls(..._: any[]): any {}
-function updateCustomLyricControls(..._: any[]): any {}
 function updateEmptyHomeVisibility(..._: any[]): any {}
-function updateLikeButtons(..._: any[]): any {}
-function updateListenStatsTick(..._: any[]): any {}
 function updateLyricPaletteFromCover(..._: any[]): any {}
-function updateLyricTimingOffsetUi(..._: any[]): any {}
-function updatePlaybackProgressUi(..._: any[]): any {}
+function updateLyricsHighlight(..._: any[]): any {}
 function updateSearchBoxGlassDisplacementMap(..._: any[]): any {}
 function updateSearchPillGlassDisplacementMap(..._: any[]): any {}
 function updateSkullParticleLayer(..._: any[]): any {}
 function updateSonicSeriesControlVisibility(..._: any[]): any {}
 function updateSonicWorkshopColorControls(..._: any[]): any {}
 function updateStageLyrics3D(..._: any[]): any {}
-function withLyricFallback(..._: any[]): any {}
+function waitForHomeDiscoverIdle(..._: any[]): any {}

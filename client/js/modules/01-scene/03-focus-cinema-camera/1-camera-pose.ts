@@ -248,7 +248,7 @@ function clearCenteredViewOffsets() {
   pointerParallax.x = pointerParallax.y = 0;
   clearParticlePointer();
   particlePointerSpin.active = false;
-  if (pinchState) pinchState.active = false;
+  pinchState.active = false;
   resetParticleRotationTarget(false);
   uniforms.uHandXY.value.set(-999, -999);
   uniforms.uHandActive.value = 0;
