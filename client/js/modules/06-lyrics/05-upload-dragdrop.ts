@@ -1,1 +1,226 @@
-// Not built yet.
+// Files of the user's own: audio files by picker, folder or drop become the queue and play at once; a picture becomes a
+// cover. The search area stays shown while the import panel is open or a picker has the window's place.
+
+const AUDIO_UPLOAD_EXT_RE = /\.(mp3|flac|wav|ogg|m4a|aac|opus)$/i;
+const IMAGE_UPLOAD_EXT_RE = /\.(jpe?g|png|webp)$/i;
+const UPLOAD_PICKER_MS = 45_000;
+const UPLOAD_FOLDER_PICKER_MS = 120_000;
+// A chosen file arrives within this time after the window has the focus again.
+const UPLOAD_PICKER_RETURN_MS = 900;
+
+// On the clock of performance.now(); 0 when no picker is open.
+var uploadFilePickerActiveUntil = 0;
+var uploadFilePickerFocusTimer = 0;
+// Entered elements that the dragged files haven't left yet.
+var dragCount = 0;
+
+// ---- The import panel ----
+
+function isUploadPanelOpen(): boolean {
+  return !!document.getElementById('upload-panel')?.classList.contains('show');
+}
+
+function isUploadImportActive(): boolean {
+  return isUploadPanelOpen() || performance.now() < uploadFilePickerActiveUntil;
+}
+
+function toggleUploadPanel(event?: Event): void {
+  event?.stopPropagation();
+  if (isUploadPanelOpen()) closeUploadPanel();
+  else openUploadPanel();
+}
+
+/** Where the panel has no place on the screen, the file picker opens in its stead. */
+function openUploadPanel(): void {
+  closeUploadTip(false);
+  const panel = document.getElementById('upload-panel');
+  if (!panel) return;
+  if (document.getElementById('upload-actions')?.checkVisibility({ visibilityProperty: true })) {
+    panel.classList.add('show');
+    pinUploadSearchArea();
+  } else {
+    triggerUploadInput('audio');
+  }
+}
+
+function closeUploadPanel(opts: { keepPicker?: boolean } = {}): void {
+  if (!opts.keepPicker) uploadFilePickerActiveUntil = 0;
+  document.getElementById('upload-panel')?.classList.remove('show');
+}
+
+function pinUploadSearchArea(): void {
+  setPeek(document.getElementById('search-area'), true, 'search');
+}
+
+// ---- Pickers ----
+
+/** Opens the picker for a "cover", a "folder" or an audio file. */
+function triggerUploadInput(kind: string): void {
+  const id = kind === 'cover' || kind === 'folder' ? `${kind}-input` : 'file-input';
+  const input = document.getElementById(id);
+  if (!input) {
+    closeUploadPanel();
+    return;
+  }
+  clearTimeout(uploadFilePickerFocusTimer);
+  keepUploadImportActive(kind === 'folder' ? UPLOAD_FOLDER_PICKER_MS : UPLOAD_PICKER_MS);
+  pinUploadSearchArea();
+  window.addEventListener('focus', handleUploadFilePickerFocus, { once: true });
+  input.click();
+}
+
+function keepUploadImportActive(ms: number): void {
+  uploadFilePickerActiveUntil = Math.max(uploadFilePickerActiveUntil, performance.now() + ms);
+}
+
+function handleUploadFilePickerFocus(): void {
+  keepUploadImportActive(UPLOAD_PICKER_RETURN_MS);
+  uploadFilePickerFocusTimer = setTimeout(finishUploadFilePicker, UPLOAD_PICKER_RETURN_MS);
+}
+
+function finishUploadFilePicker(): void {
+  clearTimeout(uploadFilePickerFocusTimer);
+  window.removeEventListener('focus', handleUploadFilePickerFocus);
+  closeUploadPanel();
+}
+
+function bindUploadInput(id: string, take: (files: File[]) => void): void {
+  const input = document.getElementById(id) as HTMLInputElement | null;
+  input?.addEventListener('change', () => {
+    const files = [...(input.files ?? [])];
+    input.value = ''; // the same file may be picked again
+    take(files);
+  });
+}
+
+// ---- Files ----
+
+function isAudioUploadFile(file: File): boolean {
+  return /^audio\//i.test(file.type) || AUDIO_UPLOAD_EXT_RE.test(file.name);
+}
+
+function isImageUploadFile(file: File): boolean {
+  return /^image\//i.test(file.type) || IMAGE_UPLOAD_EXT_RE.test(file.name);
+}
+
+/** In the order in which a person would put them: 2 before 10. */
+function sortedAudioUploadFiles(files: Iterable<File>): File[] {
+  const { compare } = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' });
+  const sortKey = (file: File) => (file.webkitRelativePath || file.name).toLowerCase();
+  return [...files].filter(isAudioUploadFile).sort((a, b) => compare(sortKey(a), sortKey(b)));
+}
+
+function firstImageUploadFile(files: Iterable<File>): File | undefined {
+  return [...files].find(isImageUploadFile);
+}
+
+/** Audio files become the queue, a single one with the picture beside it; a picture alone is the current song's cover. */
+function handleFiles(files: Iterable<File>): void {
+  finishUploadFilePicker();
+  const songs = sortedAudioUploadFiles(files).map(localSongFromAudioFile);
+  const coverFile = firstImageUploadFile(files);
+  if (songs.length) importLocalAudioSongs(songs, { coverFile: songs.length === 1 ? coverFile : undefined });
+  else if (coverFile) handleCoverFiles([coverFile]);
+  else showToast('没有找到可导入的音乐或封面文件');
+}
+
+function handleCoverFiles(files: Iterable<File>): void {
+  finishUploadFilePicker();
+  const file = firstImageUploadFile(files);
+  if (!file) {
+    showToast('没有找到可用的封面图片');
+    return;
+  }
+  loadCoverFromFile(file);
+  updateCustomCoverButton();
+}
+
+/** The song's address into the file holds until the page is left. */
+function localSongFromAudioFile(file: File): Song {
+  const path = file.webkitRelativePath;
+  const filename = file.name || path || '本地音乐';
+  const folders = path && path !== filename ? path.split(/[/\\]/).slice(0, -1) : [];
+  return hydrateCustomCover({
+    type: 'local',
+    source: 'local',
+    provider: 'local',
+    name: filename.replace(/\.[^.]*$/, '') || '本地音乐',
+    artist: '本地文件',
+    album: folders.join(' / '),
+    localKey: [path || filename, file.size || 0, file.lastModified || 0].join(':'),
+    localUrl: URL.createObjectURL(file),
+    localPath: path || file.name,
+    duration: 0,
+  });
+}
+
+/** Puts the songs in the queue's place and starts the first. False when there are none. */
+function importLocalAudioSongs(songs: (Song | null | undefined)[], opts: { coverFile?: File } = {}): boolean {
+  const queue = songs.filter(song => !!song).map(cloneSong);
+  if (!queue.length) return false;
+  homeForcedOpen = homeSuppressed = false;
+  setHomeControlsLocked(false);
+  playQueue = queue;
+  currentIdx = 0;
+  currentLocalSong = activeRadioContext = null;
+  safeRenderQueuePanel('local-import', { scrollCurrent: miniQueueOpen });
+  safeShelfRebuild('local-import', true);
+  forcePlaybackControlsInteractive();
+  updateEmptyHomeVisibility({ forceLoad: false });
+  showToast(queue.length > 1 ? `已导入 ${queue.length} 首本地音乐` : '正在播放本地音乐');
+  playImportedSongs(opts.coverFile);
+  return true;
+}
+
+async function playImportedSongs(coverFile?: File): Promise<void> {
+  const queue = playQueue;
+  try {
+    await playQueueAt(0, { manual: true });
+  } catch (error) {
+    console.warn('[LocalImport]', error);
+  }
+  if (!coverFile || playQueue !== queue || !queue.length || currentIdx !== 0) return;
+  loadCoverFromFile(coverFile, { trackToken: trackSwitchToken, deferHeavy: false, delay: 0, timeout: 260 });
+}
+
+// ---- Drag and drop ----
+
+function showDropOverlay(count: number): void {
+  dragCount = Math.max(0, count);
+  document.getElementById('drop-overlay')?.classList.toggle('show', dragCount > 0);
+}
+
+/** Also keeps the browser from leaving the player for what was dropped. */
+function onPageDrag(type: 'dragenter' | 'dragleave' | 'dragover' | 'drop', act?: (event: DragEvent) => void): void {
+  document.addEventListener(type, event => {
+    event.preventDefault();
+    act?.(event);
+  });
+}
+
+onPageDrag('dragenter', ({ dataTransfer }) => {
+  // Text and links of the page can be dragged as well.
+  if (!dataTransfer?.types.length || dataTransfer.types.includes('Files')) showDropOverlay(dragCount + 1);
+});
+onPageDrag('dragleave', () => showDropOverlay(dragCount - 1));
+onPageDrag('dragover');
+onPageDrag('drop', ({ dataTransfer }) => {
+  showDropOverlay(0);
+  if (dataTransfer?.files.length) handleFiles(dataTransfer.files);
+});
+
+bindUploadInput('file-input', handleFiles);
+bindUploadInput('folder-input', handleFiles);
+bindUploadInput('cover-input', handleCoverFiles);
+bindUploadInput('lyric-font-input', handleLyricFontFiles);
+// Before the pressed control acts: it may be one that opens the panel.
+document.addEventListener(
+  'click',
+  event => {
+    if (isUploadPanelOpen() && !(event.target as Element).closest('#upload-actions')) closeUploadPanel();
+  },
+  true,
+);
+document.addEventListener('keydown', event => {
+  if (event.key === 'Escape') closeUploadPanel();
+});

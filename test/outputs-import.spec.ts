@@ -1,0 +1,181 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+import { toneFile } from './tones';
+
+// Opens the player on a machine with these outputs, by label. Choosing "Broken" fails as for a device that is gone.
+async function openWithOutputs(page: Page, labels: string[], storage = {}) {
+  await page.addInitScript(labels => {
+    const device = (label: string) => ({ kind: 'audiooutput', deviceId: label.toLowerCase(), label });
+    Object.assign(window, { outputs: ['Default', ...labels].map(device) });
+    navigator.mediaDevices.enumerateDevices = async () => (window as any).outputs;
+    const setSinkId = async (id: string) => {
+      if (id === 'broken') throw new DOMException('gone', 'NotFoundError');
+    };
+    HTMLMediaElement.prototype.setSinkId = setSinkId;
+    AudioContext.prototype.setSinkId = setSinkId;
+  }, labels);
+  await openPlayer(page, { storage });
+  await page.evaluate(() => dismissSplash({ instant: true }));
+  await expect.poll(() => page.evaluate(() => audioOutputDevices.length)).toBe(labels.length);
+}
+
+// A file as the user drops it.
+const dropFiles = (page: Page, files: { name: string; type?: string; bytes?: number[] }[]) =>
+  page.evaluate(files => {
+    const dataTransfer = new DataTransfer();
+    for (const { name, type, bytes = [] } of files) {
+      dataTransfer.items.add(new File([new Uint8Array(bytes)], name, { type, lastModified: 5 }));
+    }
+    const fire = (type: string) => document.body.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true }));
+    fire('dragenter');
+    const invited = document.getElementById('drop-overlay')!.classList.contains('show');
+    fire('drop');
+    return invited && !document.getElementById('drop-overlay')!.classList.contains('show');
+  }, files);
+
+const toast = (page: Page) => page.locator('#toast');
+
+const route = (page: Page) =>
+  page.evaluate(() => ({
+    primary: readAudioOutputDevicePreference(),
+    mirrors: readAudioOutputMirrorPreference(),
+    bridge: readAudioInputBridgePreference().enabled,
+    status: audioOutputDeviceStatusText(),
+  }));
+
+test('primary output, mirrors and bridge give way to each other and survive a restart', async ({ page }) => {
+  await openWithOutputs(page, ['Speakers', 'Broken', 'CABLE Input'], {
+    'vorlane-audio-output-mirror-v1': '["a"," a ","",null,"b","speakers","c","d"]',
+    'vorlane-audio-input-bridge-v1': '{broken',
+  });
+  expect(await route(page)).toEqual({
+    primary: '',
+    mirrors: ['a', 'b', 'speakers', 'c'],
+    bridge: false,
+    status: '当前输出系统默认',
+  });
+  const set = (id: string) => page.evaluate(id => setAudioOutputDevice(id, true), id);
+  await set('speakers');
+  expect(await route(page)).toMatchObject({
+    primary: 'speakers',
+    mirrors: ['a', 'b', 'c'],
+    status: '当前输出 Speakers',
+  });
+  await page.evaluate(() => toggleAudioOutputMirrorDevice('speakers'));
+  await expect(toast(page)).toHaveText('这个接口已经是主输出');
+
+  await page.evaluate(() => setAudioInputBridgeDevice(recommendedAudioInputBridgeDeviceId(), true));
+  expect(await route(page)).toMatchObject({ primary: 'cable input', bridge: true, status: '已桥接到 CABLE Input' });
+  await page.reload();
+  await page.evaluate(() => dismissSplash({ instant: true }));
+  expect(await route(page)).toMatchObject({ primary: 'cable input', bridge: true });
+
+  await page.evaluate(async () => {
+    (window as any).outputs.pop();
+    await refreshAudioOutputDevices();
+  });
+  expect(await route(page)).toMatchObject({ primary: 'cable input', bridge: false, status: '当前输出设备待恢复' });
+
+  await page.evaluate(() => void (audio = new Audio()));
+  await set('broken');
+  await expect(toast(page)).toHaveText('当前输出接口暂不可用，已保存选择');
+  expect(await route(page)).toMatchObject({ primary: '', status: '当前输出系统默认' });
+});
+
+test('a cable drawn to a mirror makes it play along', async ({ page }) => {
+  await openWithOutputs(page, ['Speakers', 'Headphones']);
+  await dropFiles(page, [{ name: 'tone.wav', bytes: [...toneFile(20)] }]);
+  await expect.poll(() => page.evaluate(() => audio?.currentTime)).toBeGreaterThan(0);
+  await page.evaluate(() => {
+    closeAnimatedModal(document.getElementById('local-beat-modal'));
+    openAudioOutputWorkflowPanel();
+  });
+  await page.waitForTimeout(800); // the panel comes to rest
+
+  const mirror = page.locator('[data-output-mirror="headphones"]');
+  await mirror.scrollIntoViewIfNeeded();
+  const drag = async (to: { x: number; y: number }) => {
+    const source = (await page.locator('[data-audio-route-source]').boundingBox())!;
+    await page.mouse.move(source.x + 7, source.y + 7);
+    await page.mouse.down();
+    await page.mouse.move(to.x, to.y, { steps: 3 });
+    await expect(page.locator('.workflow-link.temp')).toHaveCount(1);
+    await page.mouse.up();
+  };
+  await drag({ x: 400, y: 20 });
+  expect(await route(page)).toMatchObject({ primary: '', mirrors: [] });
+  const port = (await mirror.locator('.flow-port').boundingBox())!;
+  await drag({ x: port.x + 7, y: port.y + 7 });
+  await expect(mirror).toContainText('镜像监听已确认');
+  await expect(page.locator('.workflow-link.mirror.active')).toHaveCount(1);
+  await expect(page.locator('.workflow-link.temp')).toHaveCount(0);
+
+  const follows = () =>
+    page.evaluate(() => {
+      const mirror = audioOutputMirrorElements.headphones;
+      return mirror.paused === audio!.paused && Math.abs(mirror.currentTime - audio!.currentTime) < 0.3;
+    });
+  await page.evaluate(() => void (audio!.currentTime = 9));
+  await expect.poll(follows).toBe(true);
+  await page.evaluate(() => audio!.pause());
+  await expect(mirror).toContainText('随主播放器暂停');
+  expect(await follows()).toBe(true);
+
+  await mirror.click();
+  expect(await page.evaluate(() => Object.keys(audioOutputMirrorElements))).toEqual([]);
+  expect(await route(page)).toMatchObject({ mirrors: [] });
+});
+
+test('a dropped file sounds within a second, without a backend', async ({ page }) => {
+  await page.route('**/api/**', route => route.abort());
+  await openPlayer(page);
+  await page.evaluate(() => dismissSplash({ instant: true }));
+  await page.waitForTimeout(500);
+  const dropped = Date.now();
+  expect(await dropFiles(page, [{ name: '夜航.wav', bytes: [...toneFile(5)] }])).toBe(true);
+  await page.waitForFunction(() => audio && audio.currentTime > 0 && currentAudioOutputGain() > 0.1);
+  expect(Date.now() - dropped).toBeLessThan(1000);
+  await expect(page.locator('#thumb-title')).toHaveText('夜航');
+  await expect(toast(page)).toHaveText('正在播放本地音乐');
+});
+
+test('of a folder, the audio files come in their order, and other files are told apart', async ({ page }) => {
+  await openPlayer(page);
+  await page.evaluate(() => dismissSplash({ instant: true }));
+  const songs = await page.evaluate(() => {
+    const file = (path: string) => {
+      const file = new File(['x'], path.split('/').pop()!, { lastModified: 5 });
+      return Object.defineProperty(file, 'webkitRelativePath', { value: path.includes('/') ? path : '' });
+    };
+    const names = ['Live/CD 1/10.mp3', 'Live/CD 1/2.FLAC', 'Live/cover.png', 'Live/notes.txt', '.mp3'];
+    return sortedAudioUploadFiles(names.map(file))
+      .map(localSongFromAudioFile)
+      .map(({ name, album, localKey }) => [name, album, localKey]);
+  });
+  expect(songs).toEqual([
+    ['本地音乐', '', '.mp3:1:5'],
+    ['2', 'Live / CD 1', 'Live/CD 1/2.FLAC:1:5'],
+    ['10', 'Live / CD 1', 'Live/CD 1/10.mp3:1:5'],
+  ]);
+  await dropFiles(page, [{ name: 'notes.txt' }]);
+  await expect(toast(page)).toHaveText('没有找到可导入的音乐或封面文件');
+});
+
+test('the import panel stays while a picker is open, and closes soon after it was left', async ({ page }) => {
+  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' } });
+  await page.evaluate(() => {
+    dismissSplash({ instant: true });
+    document.getElementById('search-area')!.classList.add('peek');
+  });
+  await page.evaluate(() => toggleUploadPanel());
+  const panel = page.locator('#upload-panel');
+  await expect(panel).toHaveClass(/show/);
+  const picker = page.waitForEvent('filechooser');
+  await panel.getByText('多曲文件夹').click();
+  await picker;
+  expect(await page.evaluate(() => isUploadImportActive())).toBe(true);
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await expect(panel).toHaveClass(/show/);
+  await expect(panel).not.toHaveClass(/show/);
+  expect(await page.evaluate(() => isUploadImportActive())).toBe(false);
+});
