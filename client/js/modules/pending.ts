@@ -5,6 +5,8 @@ type BeatEvent = any;
 type BeatMap = any;
 type CustomLyricFontRecord = any;
 type LocalBeatCacheEntry = any;
+type LyricGlowBuild = any;
+type LyricReadabilityBuild = any;
 var PEEK_HIDE_DELAY: any;
 type PlaylistCoverRecord = any;
 var SKULL_PRESET_INDEX: any;

@@ -18,7 +18,7 @@ var lyricsVisible = false;
 
 // By song key.
 var customCoverMap: Record<string, any> = readCustomCoverMap();
-var customLyricMap: Record<string, { text: string; updatedAt: number }> = readCustomLyricMap();
+var customLyricMap: Record<string, CustomLyricEntry> = readCustomLyricMap();
 var customLyricPrefs: Record<string, 'custom' | 'original'> = readCustomLyricPrefs();
 
 // Newest first.

@@ -20,3 +20,35 @@ interface LyricLine {
   fallback?: boolean;
   translation?: string;
 }
+
+interface LyricState {
+  lines: LyricLine[];
+  // The lines carry word timings.
+  hasNativeKaraoke: boolean;
+  // "yrc-word", "yrc-line", "lrc-line", "custom-lrc", "custom-text", "fallback" for a title line, "pending" or "none".
+  timingSource: string;
+  translationLines: LyricLine[];
+  // "tlyric", "ytlrc", both joined by "+", "none"; borrowed ones begin with "netease-fallback+".
+  translationSource: string;
+}
+
+/** What the backend answers to a lyric request. The desktop host keeps it as it came. */
+interface LyricReply {
+  lyric?: string;
+  yrc?: string;
+  tlyric?: string;
+  ytlrc?: string;
+  // Other names for `tlyric`.
+  trans?: string;
+  translatedLyric?: string;
+  translation?: string;
+  translated_lyric?: string;
+}
+
+function cloneLyricLine(line: LyricLine): LyricLine {
+  return line.words ? { ...line, words: line.words.map(word => ({ ...word })) } : { ...line };
+}
+
+function cloneLyricLines(lines?: LyricLine[] | null): LyricLine[] {
+  return (lines ?? []).map(cloneLyricLine);
+}

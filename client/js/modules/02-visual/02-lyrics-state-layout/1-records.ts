@@ -1,0 +1,205 @@
+// The records of the lyrics on stage: what is shown, its rasters, its rows and its meshes.
+
+// Colour texts: "#" with six digits, or rgb(r,g,b).
+interface LyricPalette {
+  primary: string;
+  secondary: string;
+  highlight: string;
+  glowColor?: string;
+  shadow?: string;
+  glow?: string;
+}
+
+type StageLyricRole = 'current' | 'prev' | 'next' | 'context' | 'translation';
+
+// One row of lyrics, translations included.
+interface StageLyricEntry {
+  text: string;
+  role: StageLyricRole;
+  alpha: number;
+  // Size of the row's font relative to the raster's.
+  scale: number;
+  weight?: number;
+  // Vertical shift, in line heights.
+  lineOffset?: number;
+  translation?: string;
+  translationLine?: boolean;
+  parentRole?: StageLyricRole;
+  parentIndex?: number;
+  lineIndex?: number;
+  // Position on the whole song's track, in row slots.
+  virtualIndex?: number;
+}
+
+// What the stage shows at one moment, normalised.
+interface StageLyricPayload {
+  mode: string;
+  key: string;
+  entries: StageLyricEntry[];
+  activeLine: number;
+  activeLayer: boolean;
+  trackIndex: number | null;
+  trackKey: string;
+  trackEntries: StageLyricEntry[] | null;
+  trackStart: number | null;
+  trackEnd: number | null;
+  trackLightweight: boolean;
+  trackTextOnly: boolean;
+  text: string;
+  combinedText: string;
+}
+
+// Measures of a lyric raster, in px of that raster; the logical ones are those before any downsizing.
+interface LyricMaskMetrics {
+  texture: THREE.CanvasTexture | null;
+  width: number;
+  height: number;
+  textWidth: number;
+  activeTextWidth: number;
+  textHeight: number;
+  fontSize: number;
+  lineHeight: number;
+  lineY0: number;
+  lines: string[];
+  entries: StageLyricEntry[];
+  activeLine: number;
+  fitScaleX: number;
+  // Left and right edge of the active line, as fractions of the width.
+  textMin: number;
+  textMax: number;
+  stoneSeed?: number;
+  logicalWidth?: number;
+  logicalHeight?: number;
+  logicalFontSize?: number;
+  logicalLineHeight?: number;
+  logicalLineY0?: number;
+  logicalTextWidth?: number;
+  logicalActiveTextWidth?: number;
+  logicalTextHeight?: number;
+  rasterScale?: number;
+}
+
+type LyricPlane = THREE.Mesh<THREE.PlaneGeometry, THREE.Material>;
+
+// One row on stage: its text, the shadow that keeps it legible, and its glow.
+interface LyricRowLayer {
+  mesh: LyricPlane;
+  mat: THREE.Material;
+  readability: LyricPlane | null;
+  readabilityMat: THREE.Material | null;
+  glow: LyricPlane | null;
+  glowMat: THREE.Material | null;
+  readabilityBuild: LyricReadabilityBuild | null;
+  glowBuild: LyricGlowBuild | null;
+  lineMask: LyricMaskMetrics;
+  baseLineTexture: THREE.Texture | null;
+
+  // The sharper raster that the row shows, builds or waits for.
+  qualityTexture: THREE.Texture | null;
+  qualityPendingTexture: THREE.Texture | null;
+  qualityTier: number;
+  qualityPendingTier: number;
+  qualityRasterKey: string;
+  qualityPendingKey: string;
+  qualityQueuedKey: string;
+  qualityBytes: number;
+  qualityPendingBytes: number;
+  qualityGeneration: number;
+  qualityLastUsedAt: number;
+  qualityHotUntil: number;
+  qualityWanted: boolean;
+  qualityFallbackUntil: number;
+  qualitySelectionFrame: number;
+  qualityProjectedPoolBytes: number;
+  qualityProjectedTier: number;
+
+  lineWorldW: number;
+  lineWorldH: number;
+  text: string;
+  isActive: boolean;
+  isPrimary: boolean;
+  isTranslation: boolean;
+  targetAlpha: number;
+  baseY: number;
+  baseZ: number;
+  baseScale: number;
+  fontScale: number;
+  virtualIndex: number;
+  lineIndex?: number;
+  parentIndex?: number;
+  parentRole: string;
+  delta: number;
+
+  renderWindowActive: boolean;
+  renderRevealAt: number;
+  renderLineUploaded: boolean;
+  renderReadabilityUploaded: boolean;
+  renderGlowUploaded: boolean;
+}
+
+// The parts of a lyric mesh, in the `lyric` field of its group's user data.
+interface LyricMeshData {
+  mask: LyricMaskMetrics;
+  activeMask: LyricMaskMetrics | null;
+  sparks: THREE.Points<THREE.BufferGeometry, THREE.ShaderMaterial>;
+  sparkMat: THREE.ShaderMaterial;
+  textMat: THREE.Material;
+  rowLayerGroup: THREE.Group;
+  rowLayers: LyricRowLayer[];
+  activeRowMesh: LyricPlane;
+  contextGroup: THREE.Group | null;
+  readabilityGroup: THREE.Group | null;
+  usesTrack: boolean;
+  displayMode: string;
+  trackKey: string;
+  trackStart: number | null;
+  trackEnd: number | null;
+  trackLightweight: boolean;
+  trackTargetIndex: number;
+  trackTargetVirtualIndex: number;
+  trackTargetLineIndex: number;
+  trackVisibleRadius: number;
+  trackScrollOffset: number;
+  renderInitialTextReady: boolean;
+  renderInitialTextReadyAt: number;
+  basePositions: Float32Array;
+  textWorldW: number;
+  textWorldH: number;
+  worldW: number;
+  worldH: number;
+  lineWorldStep: number;
+  translationLineStepWorld: number;
+  singleLineSwap: boolean;
+
+  globalOpacity?: number;
+  trackScrollPrimed?: boolean;
+  trackScrollWindowKey?: string;
+  trackScrollSnapUntil?: number;
+  trackTargetCommittedAt?: number;
+  trackPendingPayload?: StageLyricPayload | null;
+  trackPendingProgress?: number;
+  trackPersistent?: boolean;
+}
+
+// A lyric mesh's own motion, in its group's user data.
+interface LyricMeshState {
+  age: number;
+  lastLyricProgress: number;
+  targetLyricProgress: number;
+  shownLyricProgress: number;
+  nativeKaraokeProgress: boolean;
+  enterDirection: number;
+  exitDirection: number;
+  motionStyle: string;
+  floatSeed: number;
+  glitchSeed: number;
+  glitchBurst: number;
+  glitchHold: number;
+  glitchNextAt: number;
+  glitchLastBeatAt: number;
+  displayKey: string;
+  payload: StageLyricPayload | null;
+  lyric: LyricMeshData;
+}
+
+type LyricMesh = THREE.Group & { userData: LyricMeshState };

@@ -1,0 +1,224 @@
+// One dialog for three sides of a song: the song itself with its comments, its album and its artist. A view is built at
+// once from what the song says and completed by one request, whose reply counts while `trackDetailSeq` stands.
+
+// What every view starts from.
+interface DetailSubject {
+  song: Song;
+  seq: number;
+  cover: string;
+  title: string;
+  artists: string[];
+  source: string;
+}
+
+interface DetailView {
+  heading: string;
+  cover: string; // markup, as `section`
+  title: string;
+  titleId?: string;
+  subtitle: string;
+  subtitleId?: string;
+  rows: [label: string, value?: string][];
+  chips: string[];
+  section: string;
+  load(): void;
+}
+
+// How the songs of an album and of an artist differ in their rows: the operations are called by name from the markup.
+interface DetailSongList {
+  play: string;
+  collect: string;
+  queueNext: string;
+  about(song: Song): string;
+}
+
+var trackDetailSeq = 0;
+var detailCommentSong: Song | null = null; // the song of the open view
+
+function openTrackDetailModal(type?: string, songOverride?: Song | null) {
+  const song = songOverride || currentCoverSong();
+  if (!song) {
+    showToast('先播放或选择一首歌');
+    return;
+  }
+  if (immersiveMode) setImmersiveMode(false);
+  const heading = document.getElementById('track-detail-heading');
+  const body = document.getElementById('track-detail-body');
+  if (!heading || !body) return;
+
+  detailCommentSong = song;
+  const subject: DetailSubject = {
+    song,
+    seq: ++trackDetailSeq,
+    cover: songCoverSrc(song, 180),
+    title: song.name || '当前歌曲',
+    artists: currentArtistNames(song),
+    source: songSourceLabel(song),
+  };
+  const view =
+    type === 'album'
+      ? albumDetailView(subject)
+      : type === 'artist'
+        ? artistDetailView(subject)
+        : songDetailView(subject);
+  heading.textContent = view.heading;
+  body.innerHTML = detailViewHtml(view);
+  body.scrollTop = 0;
+  bindTrackDetailScrollers();
+  openAnimatedModal(document.getElementById('track-detail-modal'));
+  view.load();
+}
+
+function closeTrackDetailModal() {
+  closeAnimatedModal(document.getElementById('track-detail-modal'), () => {
+    detailCommentSong = null;
+    detailCommentSubmitBusy = false;
+  });
+}
+
+function bindTrackDetailScrollers() {
+  const body = document.getElementById('track-detail-body');
+  if (!body) return;
+  for (const scroller of [body, ...body.querySelectorAll<HTMLElement>('.detail-list')]) bindSmoothWheelScroll(scroller);
+}
+
+function songDetailView({ song, seq, cover, title, source }: DetailSubject): DetailView {
+  const comments = detailCommentsConfig(song);
+  const lyricSource =
+    lyricSourceMode === 'custom' ? '自定义歌词' : lyricsTimingSource === 'fallback' ? '占位歌词' : '原词';
+  const chips = [source];
+  if (isSongLiked(song)) chips.push('红心喜欢');
+  if (getCustomCoverForSong(song)) chips.push('自定义封面');
+  if (hasCustomLyricForSong(song)) chips.push('自定义歌词');
+  return {
+    heading: '歌曲详情',
+    cover: detailCoverHtml(cover),
+    title,
+    subtitle: song.artist || (song.type === 'local' ? '本地文件' : '未知歌手'),
+    rows: [
+      ['歌曲名', title],
+      ['歌手', song.artist || '未知歌手'],
+      ['专辑', detailAlbumTitle(song)],
+      ['时长', songDurationLabel(song)],
+      ['来源', source],
+      ['歌词源', lyricSource],
+    ],
+    chips,
+    section: `
+      <div class="detail-section-head"><h3>${escHtml(comments?.title ?? `${source}评论`)}</h3></div>
+      ${renderDetailCommentComposer(comments)}
+      <div id="song-comments" class="detail-list"></div>`,
+    load: () => void loadDetailComments(song, seq),
+  };
+}
+
+// ---- Texts ----
+
+function songSourceLabel(song?: Song | null): string {
+  if (!song) return '未知';
+  const service = songProviderKey(song);
+  if (service === 'netease') {
+    if (song.type === 'local') return '本地上传';
+    if (song.type === 'podcast' || song.source === 'podcast') return '网易云播客';
+  }
+  return platformMeta(service).label;
+}
+
+function songDurationLabel(song?: Song | null): string {
+  const playing = audio?.duration ?? 0;
+  const seconds = playbackDurationFromSong(song) || (Number.isFinite(playing) ? playing : 0);
+  return seconds > 0 ? formatProgramTime(seconds) : '未知';
+}
+
+function currentArtistNames(song: Song): string[] {
+  return (song.artist ?? '')
+    .split(/[/,、]/)
+    .map(name => name.trim())
+    .filter(Boolean);
+}
+
+function detailAlbumTitle(song: Song): string {
+  return songAlbumTitle(song) || (isPodcastSong(song) ? song.radioName || 'Podcast' : '');
+}
+
+// ---- Markup ----
+
+function detailViewHtml(view: DetailView): string {
+  const idAttribute = (id?: string) => (id ? ` id="${id}"` : '');
+  return `
+    <div class="detail-hero">
+      ${view.cover}
+      <div class="detail-title"${idAttribute(view.titleId)}>${escHtml(view.title)}</div>
+      <div class="detail-sub"${idAttribute(view.subtitleId)}>${escHtml(view.subtitle)}</div>
+    </div>
+    <div class="detail-rows">${view.rows.map(([label, value]) => detailRow(label, value)).join('')}</div>
+    <div class="detail-chips">${view.chips.map(chip => `<span class="chip">${escHtml(chip)}</span>`).join('')}</div>
+    <section class="detail-section">${view.section}</section>`;
+}
+
+function detailRow(label: string, value?: string): string {
+  return `<div class="detail-row"><span>${escHtml(label)}</span><b>${escHtml(value || '未知')}</b></div>`;
+}
+
+function detailCoverHtml(src: string): string {
+  return src ? `<img class="detail-cover" src="${escHtml(src)}" alt="" />` : '<div class="detail-cover"></div>';
+}
+
+/** The small square of a song or playlist row. */
+function mediaCoverHtml(src: string): string {
+  return src
+    ? `<img class="media-cover" src="${escHtml(src)}" alt="" onerror="this.style.opacity = 0.18" />`
+    : '<i class="media-cover"></i>';
+}
+
+function emptyLineHtml(text: string): string {
+  return `<div class="empty-line">${escHtml(text)}</div>`;
+}
+
+function showDetailListMessage(id: string, text: string) {
+  const list = document.getElementById(id);
+  if (list) list.innerHTML = emptyLineHtml(text);
+}
+
+function detailSongListHtml(songs: Song[], { play, collect, queueNext, about }: DetailSongList): string {
+  const action = (operation: string, i: number, title: string, path: string) => `
+    <button class="icon-button" title="${title}" aria-label="${title}"
+      onclick="event.stopPropagation(); ${operation}(${i})"><svg class="icon" viewBox="0 0 24 24" aria-hidden="true">
+      <path d="${path}" /></svg></button>`;
+  return songs
+    .map((song, i) => {
+      const length = song.duration ? ` · ${songDurationLabel(song)}` : '';
+      return `
+        <div class="media-row" role="button" tabindex="0" onclick="${play}(${i})">
+          <span class="media-index">${String(i + 1).padStart(2, '0')}</span>
+          ${mediaCoverHtml(songCoverSrc(song, 80))}
+          <span class="media-text"><b>${escHtml(song.name)}</b><small>${escHtml(about(song) + length)}</small></span>
+          ${action(collect, i, '收藏到歌单', 'M4 14v4.5h16V14M4 14h4.5l1.5 2.5h4l1.5-2.5H20M12 4v8M8.8 9l3.2 3.2L15.2 9')}
+          ${action(queueNext, i, '下一首播放', 'M12 5v14M5 12h14')}
+        </div>`;
+    })
+    .join('');
+}
+
+/** Replaces the queue with a list of the dialog and plays from it. */
+function playDetailSongs(songs: Song[], i: number, reason: string, tag: string, opts?: PlayQueueOptions) {
+  playQueue = songs;
+  currentIdx = i;
+  safeRenderQueuePanel(reason);
+  safeShelfRebuild(reason, true);
+  closeTrackDetailModal();
+  playQueueAt(i, opts).catch(error => console.warn(tag, error));
+}
+
+// Covers, titles and song rows aren't buttons by themselves: Enter and Space press them all the same.
+function pressRoleButtonByKey(event: KeyboardEvent) {
+  const target = event.target as HTMLElement;
+  if ((event.key !== 'Enter' && event.key !== ' ') || target.getAttribute('role') !== 'button') return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (!event.repeat) target.click();
+}
+
+for (const place of document.querySelectorAll<HTMLElement>('.track-info, #thumb-wrap, #track-detail-body')) {
+  place.addEventListener('keydown', pressRoleButtonByKey);
+}
