@@ -77,7 +77,7 @@ test('gain is split over element and gain node, and keeps its share of the volum
     setVolume(0.5, true);
     writeAudioOutputGain(0);
     seen.withoutGraph = await read();
-    await attemptAudioPlay({ manual: true, fade: false });
+    await attemptAudioPlay({ fade: false });
     writeAudioOutputGain(0);
     seen.floor = await read();
     writeAudioOutputGain(0.25);

@@ -121,6 +121,8 @@ interface Song {
   playcount?: number;
   listenCount?: number;
   rankScore?: number;
+  // How well the song answered the search that found it.
+  _searchScore?: number;
 
   // Inline lyrics.
   lyric?: string;

@@ -96,7 +96,8 @@ async function attemptAudioPlay(opts: PlayAttemptOptions = {}): Promise<boolean>
       if (!playbackAttemptStillCurrent(media, token)) return false;
     }
     if (canResumePausedAudioFast(opts)) {
-      if (await resumePausedAudioFast(opts)) return true;
+      const resumed = await resumePausedAudioFast(opts);
+      if (resumed !== undefined) return resumed;
       if (!playbackAttemptStillCurrent(media, token)) return false;
     }
 

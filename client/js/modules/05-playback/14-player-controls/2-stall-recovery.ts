@@ -306,7 +306,7 @@ function canResumePausedAudioFast({ manual, trackSwitch, resumeRecovery }: PlayA
   return audio.paused && !audio.ended && !audio.error && playbackMediaMatchesCurrentQueueItem(audio);
 }
 
-/** True when it plays, false when another track took over, nothing when the full attempt has to try. */
+/** True when it plays, false when another track or a new pause took over, nothing when the full attempt has to try. */
 async function resumePausedAudioFast(opts: PlayAttemptOptions): Promise<boolean | undefined> {
   if (!canResumePausedAudioFast(opts)) return;
   const media = audio!;
@@ -328,6 +328,7 @@ async function resumePausedAudioFast(opts: PlayAttemptOptions): Promise<boolean 
     schedulePausedAudioResumeMaintenance(media, address, token, 'manual-resume-fast', resumed);
     return true;
   } catch (error: any) {
+    if (error?.name === 'AbortError') return false; // paused again while it was loading
     console.warn('[PlaybackResumeFast]', error?.message);
   }
 }

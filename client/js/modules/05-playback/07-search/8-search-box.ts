@@ -1,0 +1,251 @@
+// The search box: what is typed, where it is searched, and the searches made before.
+
+const SEARCH_HISTORY_STORE_KEY = 'vorlane-search-history';
+const SEARCH_HISTORY_STORE_VERSION = 3;
+const SEARCH_HISTORY_LIMIT = 10;
+const SEARCH_HISTORY_MODES = ['song', 'netease', 'qq', 'kugou', 'qishui', 'spotify', 'podcast'];
+const SEARCH_TYPING_PAUSE_MS = 180;
+
+interface SearchHistoryState {
+  version: number;
+  // Newest first.
+  items: string[];
+}
+
+const $searchArea = document.getElementById('search-area')!;
+
+// ---- Modes: all services, one of them, or podcasts ----
+
+function isMusicSearchMode(mode: string): boolean {
+  return mode !== 'podcast';
+}
+
+function setSearchMode(mode: string): void {
+  const known = SEARCH_HISTORY_MODES.includes(mode) ? mode : 'song';
+  if (known === searchMode) return;
+  searchMode = known;
+  updateSearchModeTabs();
+  clearSearchResults();
+  setPeek($searchArea, true, 'search');
+  doSearch($input.value);
+}
+
+function updateSearchModeTabs(): void {
+  for (const mode of SEARCH_HISTORY_MODES) {
+    const tab = document.getElementById(`search-mode-${mode}`);
+    tab?.classList.toggle('active', mode === searchMode);
+    tab?.setAttribute('aria-selected', String(mode === searchMode));
+  }
+  const placeholders: Record<string, string> = {
+    podcast: '搜索播客、电台...',
+    kugou: '搜索酷狗音乐...',
+    qq: '搜索 QQ 音乐...',
+    netease: '搜索网易云音乐...',
+    qishui: '搜索汽水音乐匹配源...',
+    spotify: '搜索 Spotify 匹配源...',
+  };
+  $input.placeholder = placeholders[searchMode] ?? '搜索歌曲、歌手...';
+  requestAnimationFrame(() => updateSearchPillGlassDisplacementMap());
+}
+
+// ---- The list's states ----
+
+/** Drops the list and whatever is still on its way to it. */
+function clearSearchResults(): void {
+  clearTimeout(searchTimer);
+  forgetSearchAnswers();
+  playlist = [];
+  podcastResults = [];
+  podcastPrograms = [];
+  podcastCurrentRadio = null;
+  hideSearchList();
+}
+
+function forgetSearchAnswers(): void {
+  searchRequestSeq++;
+  searchLastResultQuery = '';
+  resetSearchMusicRenderState();
+}
+
+function hideSearchList(): void {
+  $results.innerHTML = '';
+  $results.classList.remove('show');
+  setSearchHistorySurface(false);
+}
+
+function setSearchHistorySurface(on: boolean): void {
+  $results.classList.toggle('search-history-surface', on);
+}
+
+function syncSearchAreaResultState(): void {
+  const isOpen = $results.classList.contains('show') && $results.children.length > 0;
+  const hasIntent = !!$input.value.trim() || searchMode === 'podcast';
+  $searchArea.classList.toggle('has-results', isOpen && hasIntent);
+}
+
+/** What an empty box offers. */
+function showSearchStart(): void {
+  if (!renderSearchHistory() && searchMode === 'podcast') loadPodcastHot();
+}
+
+// ---- History ----
+
+function emptySearchHistoryState(): SearchHistoryState {
+  return { version: SEARCH_HISTORY_STORE_VERSION, items: [] };
+}
+
+function normalizeSearchHistoryItems(items: unknown): string[] {
+  const byText = new Map<string, string>();
+  for (const item of Array.isArray(items) ? items : []) {
+    const text = String(item ?? '').trim();
+    if (text && !byText.has(text.toLowerCase())) byText.set(text.toLowerCase(), text);
+  }
+  return [...byText.values()].slice(0, SEARCH_HISTORY_LIMIT);
+}
+
+/** Also reads what earlier versions stored: a bare list, or one list a mode. */
+function readSearchHistoryState(): SearchHistoryState {
+  const state = emptySearchHistoryState();
+  try {
+    const stored = JSON.parse(localStorage.getItem(SEARCH_HISTORY_STORE_KEY) ?? '[]');
+    const modes = stored?.modes && typeof stored.modes === 'object' ? stored.modes : stored;
+    const lists = [stored, stored?.items].find(Array.isArray);
+    state.items = normalizeSearchHistoryItems(
+      lists ?? SEARCH_HISTORY_MODES.flatMap(mode => (Array.isArray(modes?.[mode]) ? modes[mode] : [])),
+    );
+  } catch {} // unreadable: an empty history
+  return state;
+}
+
+function writeSearchHistoryState(state: SearchHistoryState): void {
+  const stored = { version: SEARCH_HISTORY_STORE_VERSION, items: normalizeSearchHistoryItems(state?.items) };
+  try {
+    localStorage.setItem(SEARCH_HISTORY_STORE_KEY, JSON.stringify(stored));
+  } catch {} // without storage the search goes on without a history
+}
+
+function readSearchHistory(): string[] {
+  return readSearchHistoryState().items;
+}
+
+function writeSearchHistory(items: string[]): void {
+  writeSearchHistoryState({ version: SEARCH_HISTORY_STORE_VERSION, items });
+}
+
+function rememberSearchQuery(q: string): void {
+  if (q?.trim()) writeSearchHistory([q, ...readSearchHistory()]);
+}
+
+function clearSearchHistory(): void {
+  writeSearchHistoryState(emptySearchHistoryState());
+  showSearchStart();
+}
+
+function runSearchHistory(q: string): void {
+  const query = q?.trim();
+  if (!query) return;
+  $input.value = query;
+  setPeek($searchArea, true, 'search');
+  doSearch(query);
+  $input.focus();
+}
+
+/** False when there's none to show. */
+function renderSearchHistory(): boolean {
+  resetSearchMusicRenderState();
+  const chips = readSearchHistory()
+    .map(escHtml)
+    .map(text => `<button type="button" class="search-history-chip" data-history-query="${text}">${text}</button>`);
+  if (!chips.length) {
+    hideSearchList();
+    return false;
+  }
+  $results.innerHTML =
+    '<div class="search-history"><div><span>搜索历史</span>' +
+    '<button type="button" class="search-history-clear" data-clear-history="1">清空</button></div>' +
+    `<div class="search-history-list">${chips.join('')}</div></div>`;
+  setSearchHistorySurface(true);
+  $results.classList.add('show');
+  requestAnimationFrame(() => updateSearchPillGlassDisplacementMap());
+  return true;
+}
+
+// ---- Input ----
+
+function followSearchTyping(): void {
+  clearTimeout(searchTimer);
+  forgetSearchAnswers();
+  const query = $input.value.trim();
+  if (!query) {
+    playlist = [];
+    showSearchStart();
+    return;
+  }
+  if (isMusicSearchMode(searchMode)) showSearchingLine(query);
+  searchTimer = window.setTimeout(() => doSearch($input.value), SEARCH_TYPING_PAUSE_MS);
+}
+
+function followSearchFocus(): void {
+  setPeek($searchArea, true, 'search');
+  if (!$input.value.trim()) showSearchStart();
+  else if ($results.children.length) $results.classList.add('show');
+}
+
+function followSearchKey(event: KeyboardEvent): void {
+  // An input method's own keys: Enter takes a suggested word.
+  if (event.isComposing) return;
+  if (event.key === 'Enter') {
+    event.preventDefault();
+    clearTimeout(searchTimer);
+    const isListed = searchResultKey($input.value) === searchLastResultQuery && playlist.length > 0;
+    if ($input.value.trim() && isListed) $results.classList.add('show');
+    else doSearch($input.value);
+  } else if (event.key === 'Escape') {
+    $input.blur();
+    clearSearchResults();
+    if (!emptyHomeActive) setPeek($searchArea, false, 'search');
+  }
+}
+
+function followSearchListClick(event: MouseEvent): void {
+  const target = event.target as Element;
+  const chip = target.closest<HTMLElement>('[data-history-query]');
+  if (target.closest('[data-search-load-more]')) appendNextSearchResults();
+  else if (target.closest('[data-clear-history]')) clearSearchHistory();
+  else if (chip) runSearchHistory(chip.dataset.historyQuery!);
+  else return;
+  event.stopPropagation();
+}
+
+$input.addEventListener('input', followSearchTyping);
+$input.addEventListener('focus', followSearchFocus);
+$input.addEventListener('keydown', followSearchKey);
+document.getElementById('search-box')?.addEventListener('click', () => $input.focus());
+
+$results.addEventListener('click', followSearchListClick);
+$results.addEventListener('keydown', event => {
+  const row = event.target as HTMLElement;
+  if (event.key === 'Enter' && row.matches('.search-play')) row.click();
+});
+$results.addEventListener(
+  'scroll',
+  () => {
+    if (!searchMusicRenderState.key || !$results.classList.contains('show')) return;
+    const below = $results.scrollHeight - $results.scrollTop - $results.clientHeight;
+    if (below <= SEARCH_LOAD_MORE_MARGIN) appendNextSearchResults();
+  },
+  { passive: true },
+);
+
+document.addEventListener('click', event => {
+  // A press on a row that opened another list has left the page by now, so its path tells where it was.
+  if (event.composedPath().includes($searchArea)) return;
+  $results.classList.remove('show');
+  if (!emptyHomeActive) setPeek($searchArea, false, 'search');
+});
+
+if (typeof MutationObserver === 'function') {
+  const changes = { childList: true, attributes: true, attributeFilter: ['class'] };
+  new MutationObserver(syncSearchAreaResultState).observe($results, changes);
+}
+updateSearchModeTabs();

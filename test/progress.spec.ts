@@ -1,0 +1,122 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+import { openQueue, song } from './streams';
+
+// Plays twenty seconds of sound, with the control bar in view.
+async function playInView(page: Page) {
+  await openQueue(page, [song('1'), song('2')], { 'vorlane-startup-fast-skip-v1': '1' });
+  await page.evaluate(async () => {
+    fx.particleLyrics = false; // else the preview waits for their line, too
+    await playQueueAt(0, { manual: true });
+    document.body.classList.remove('home-controls-locked');
+    document.getElementById('bottom-bar')!.classList.add('visible');
+  });
+  await page.waitForTimeout(500); // the bar slides in
+}
+
+// Where on the bar a share of the track is.
+async function pointAt(page: Page, share: number): Promise<[number, number]> {
+  const { x, y, width, height } = (await page.locator('#progress-bar').boundingBox())!;
+  return [x + width * share, y + height / 2];
+}
+
+const state = (page: Page) =>
+  page.evaluate(() => ({
+    name: playQueue[currentIdx].name,
+    paused: audio!.paused,
+    gain: Math.round(currentAudioOutputGain() * 10) / 10,
+    position: Math.round(audio!.currentTime),
+    shown: document.getElementById('time-display')!.textContent,
+    preview: getProgressDragPreviewSeconds(),
+  }));
+
+test('while the user drags, the preview follows and the sound rests; then it goes on from there', async ({ page }) => {
+  await playInView(page);
+  await page.mouse.move(...(await pointAt(page, 0.3)));
+  await page.mouse.down();
+  expect(await state(page)).toMatchObject({ paused: true, gain: 0, shown: '0:06 / 0:20' });
+  await page.mouse.move(...(await pointAt(page, 0.6)));
+  await expect.poll(async () => (await state(page)).shown).toBe('0:12 / 0:20');
+  const dragged = await state(page);
+  expect(dragged.position).toBeLessThan(4);
+  expect(dragged.preview).toBeCloseTo(12, 0);
+
+  await page.mouse.move(...(await pointAt(page, 0.75)));
+  await page.mouse.up();
+  expect((await state(page)).preview).toBeGreaterThan(14.5);
+  await expect.poll(() => state(page)).toMatchObject({ paused: false, gain: 1, preview: null });
+  const arrived = await page.evaluate(() => [audio!.currentTime, playing, document.querySelector('.is-dragging')]);
+  expect(arrived[0]).toBeGreaterThan(14.5);
+  expect(arrived.slice(1)).toEqual([true, null]);
+});
+
+test('a paused track stays paused, and a cancelled drag stays where it was', async ({ page }) => {
+  await playInView(page);
+  await page.evaluate(() => void audio!.pause());
+  await page.mouse.click(...(await pointAt(page, 0.5)));
+  await expect.poll(() => state(page)).toMatchObject({ paused: true, position: 10, preview: null });
+
+  await page.mouse.move(...(await pointAt(page, 0.2)));
+  await page.mouse.down();
+  await page.evaluate(() => void $progressBar.dispatchEvent(new PointerEvent('pointercancel')));
+  await page.mouse.up();
+  expect(await state(page)).toMatchObject({ paused: true, position: 10, gain: 1, shown: '0:10 / 0:20' });
+});
+
+test('dragged to its end, a playing track gives way to the next, and a paused one stays', async ({ page }) => {
+  await playInView(page);
+  await page.evaluate(() => void audio!.pause());
+  await page.mouse.click(...(await pointAt(page, 0.999)));
+  await page.waitForTimeout(700);
+  expect(await state(page)).toMatchObject({ name: 'Song 1', paused: true, position: 20 });
+
+  await page.evaluate(() => playQueueAt(0, { manual: true }));
+  await page.mouse.click(...(await pointAt(page, 0.999)));
+  await expect.poll(() => state(page)).toMatchObject({ name: 'Song 2', paused: false });
+});
+
+test('while a seek still loads, a new drag and a pause keep the track silent', async ({ page }) => {
+  await playInView(page);
+  await page.evaluate(() => {
+    // As with a stream that has no data yet: it says that it plays, and gives no sound.
+    audio!.play = function () {
+      HTMLMediaElement.prototype.play.call(this).catch(() => {});
+      return new Promise((_, reject) => {
+        this.addEventListener('pause', () => reject(new DOMException('', 'AbortError')), { once: true });
+      });
+    };
+    Object.defineProperty(audio, 'seeking', { get: () => (window as any).loading, configurable: true });
+    (window as any).loading = true;
+  });
+  await page.mouse.click(...(await pointAt(page, 0.2)));
+  await page.mouse.move(...(await pointAt(page, 0.5)));
+  await page.mouse.down();
+  await page.waitForTimeout(200);
+  expect(await state(page)).toMatchObject({ paused: true, gain: 0 });
+  await page.mouse.up();
+  expect(await state(page)).toMatchObject({ paused: false });
+
+  await page.evaluate(() => togglePlay());
+  await page.evaluate(() => void ((window as any).loading = false));
+  await expect.poll(() => state(page)).toMatchObject({ paused: true, preview: null });
+  expect(await page.evaluate(() => playing)).toBe(false);
+});
+
+test('durations come in seconds or milliseconds', async ({ page }) => {
+  await openPlayer(page);
+  const songs: [Song, number][] = [
+    [{ duration: 240 }, 240],
+    [{ duration: 240_000 }, 240],
+    [{ duration: 1000 }, 1000],
+    [{ duration: 0, dt: 180_000 }, 180],
+    [{ duration: -5 }, 0],
+  ];
+  for (const [song, seconds] of songs) {
+    expect(await page.evaluate(song => playbackDurationFromSong(song), song)).toBe(seconds);
+  }
+  const shown = await page.evaluate(() => {
+    renderProgressPreview(3725, 7450);
+    return [$timeDisplay.textContent, $progressFill.style.width];
+  });
+  expect(shown).toEqual(['1:02:05 / 2:04:10', '50%']);
+});
