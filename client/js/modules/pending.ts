@@ -123,7 +123,7 @@ function shouldAnimatePlaylistPanelOpen(..._: any[]): any {}
 function shouldForceEmptyHomeAfterSplash(..._: any[]): any {}
 function shouldUseIdleWallpaperPreview(..._: any[]): any {}
 function showBeatChip(..._: any[]): any {}
-var showLoginModal: any;
+function showLoginModal(..._: any[]): any {}
 function showRestoredPlaybackControls(..._: any[]): any {}
 function showVisualGuideStep(..._: any[]): any {}
 var skullParticleGroup: any;
