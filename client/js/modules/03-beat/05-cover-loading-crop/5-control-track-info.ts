@@ -15,6 +15,7 @@ function updateControlTrackInfo(song?: Song | null) {
   if (title) title.textContent = name;
   if (badges) badges.innerHTML = name ? songSourceTagHtml(song, { switcher: true }) + songVipTagHtml(song) : '';
   if (artistLine) artistLine.textContent = artist;
+  followControlSongInSourceSwitcher();
   updatePlaybackQualityUi();
   updateLyricTimingOffsetUi(song);
 }

@@ -1,0 +1,100 @@
+// The doors to the shelf and the queue panel. What fails behind them is logged and never reaches the caller, whose own
+// work (a queue edit, a track start, a login) goes on. A burst of scheduled rebuilds becomes one, and a panel that
+// nobody sees is rendered once it shows again.
+
+interface QueuePanelRenderOptions {
+  animate?: boolean;
+  scrollCurrent?: boolean;
+  // False renders a hidden panel too.
+  deferWhenHidden?: boolean;
+}
+
+var deferredShelfRebuild = { raf: 0, reason: '', asyncCards: true, token: 0 };
+
+// ---- Shelf ----
+
+function safeShelfRebuild(reason?: string, asyncCards = false): boolean {
+  if (typeof shelfManager?.rebuild !== 'function') return false;
+  try {
+    shelfManager.rebuild(asyncCards);
+    return true;
+  } catch (error) {
+    console.warn('[ShelfRebuild]', reason || 'unknown', error);
+    return false;
+  }
+}
+
+/** Rebuilds in idle time, as the latest request of a burst asks. */
+function scheduleShelfRebuild(reason?: string, asyncCards?: boolean): void {
+  const pending = deferredShelfRebuild;
+  pending.reason = reason || pending.reason || 'deferred';
+  pending.asyncCards = asyncCards !== false;
+  const token = ++pending.token;
+  cancelAnimationFrame(pending.raf);
+  pending.raf = requestAnimationFrame(() => {
+    pending.raf = 0;
+    scheduleUiWarmTask(() => {
+      if (token === pending.token) safeShelfRebuild(pending.reason, pending.asyncCards);
+    }, 260);
+  });
+}
+
+function safeShelfCloseContent(reason?: string): boolean {
+  if (typeof shelfManager?.closeContent !== 'function') return false;
+  try {
+    shelfManager.closeContent();
+    if (!shelfPinnedOpen) {
+      requestAnimationFrame(() => restoreBottomControlsAfterShelfExit(reason || 'shelf-content-close'));
+    }
+    return true;
+  } catch (error) {
+    console.warn('[ShelfCloseContent]', reason || 'unknown', error);
+    return false;
+  }
+}
+
+// ---- Queue panel ----
+
+function isPlaylistPanelVisibleForRender(): boolean {
+  const classes = document.getElementById('playlist-panel')?.classList;
+  return miniQueueOpen || ['show', 'peek', 'pinned'].some(name => !!classes?.contains(name));
+}
+
+function safeRenderQueuePanel(reason?: string, opts: QueuePanelRenderOptions = {}): boolean {
+  if (opts.deferWhenHidden !== false && !isPlaylistPanelVisibleForRender()) {
+    queuePanelDirty = true;
+    return true;
+  }
+  try {
+    renderQueuePanel(opts);
+    queuePanelDirty = false;
+    return true;
+  } catch (error) {
+    console.warn('[QueuePanelRender]', reason || 'unknown', error);
+    return false;
+  }
+}
+
+/** Makes up for the renders skipped while the panel was hidden. */
+function flushDeferredQueuePanel(reason?: string): void {
+  if (!queuePanelDirty) return;
+  const opts = { animate: false, scrollCurrent: miniQueueOpen, deferWhenHidden: false };
+  safeRenderQueuePanel(reason || 'flush-deferred-queue', opts);
+}
+
+function safeSwitchPlaylistTab(tab: string, reason?: string): boolean {
+  try {
+    switchPlaylistTab(tab);
+    return true;
+  } catch (error) {
+    console.warn('[PlaylistTabSwitch]', reason || tab || 'unknown', error);
+    return false;
+  }
+}
+
+// The side shelf's preview follows the pointer, and goes when that leaves the window.
+window.addEventListener('blur', event => clearShelfPreviewOnPointerExit(event));
+document.addEventListener('mouseleave', event => clearShelfPreviewOnPointerExit(event));
+document.addEventListener('mouseout', event => {
+  if (!event.relatedTarget) clearShelfPreviewOnPointerExit(event);
+});
