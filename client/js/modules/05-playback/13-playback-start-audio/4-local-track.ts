@@ -29,6 +29,8 @@ async function playLocalQueueSong(
   media.src = localUrl;
   claimMediaForStart(start, media);
   resetLyricGlow();
+  // A first file dropped on a page that hasn't shown its scene yet has to bring the light itself.
+  if (!uniforms.uAlpha.value) tweenParticleAlpha(0, 1, 220);
   media.onloadedmetadata = () => {
     if (!isCurrentFile()) return;
     song.duration = Number.isFinite(media.duration) ? media.duration : 0;
