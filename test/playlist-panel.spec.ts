@@ -13,7 +13,9 @@ async function openPanel(page: Page, tab: 'queue' | 'playlists', queue: Song[], 
   await page.route('**/api/**', route => route.fulfill(json({})));
   await openPlayer(page);
   await page.evaluate(
-    ([tab, queue, playlists]) => {
+    async ([tab, queue, playlists]) => {
+      await startupLoginStatusPromise;
+      loginStatus = { loggedIn: true };
       renderer.render = () => {};
       document.getElementById('splash')?.remove();
       document.body.classList.remove('splash-active');
@@ -257,13 +259,15 @@ test('playlists stand in groups of measured height, in the order the user gave t
   await openPanel(page, 'playlists', [], playlists);
   const names = () => page.locator('#pl-list .pl-name').allTextContents();
   expect(await names()).toEqual(['LikedNE', 'OneNE', 'NineNE', 'QQQ', 'RQQ']);
-  const { offsets, places } = await page.evaluate(() => {
-    const rows = [...document.querySelectorAll('#pl-list > :is(.pl-section-label, .pl-card)')];
-    const tops = rows.map(row => row.getBoundingClientRect().top);
-    return { offsets: playlistPanelVirtualCache.offsets, places: tops.map(top => Math.round(top - tops[0])) };
-  });
-  expect(offsets).toEqual([0, 31, 100, 169, 238, 269, 338, 407]);
-  expect(places).toEqual(offsets.slice(0, -1));
+  const offsets = [0, 31, 100, 169, 238, 269, 338, 407];
+  expect(await page.evaluate(() => playlistPanelVirtualCache.offsets)).toEqual(offsets);
+  const places = () =>
+    page.evaluate(() => {
+      const rows = [...document.querySelectorAll('#pl-list > :is(.pl-section-label, .pl-card)')];
+      const tops = rows.map(row => row.getBoundingClientRect().top);
+      return tops.map(top => Math.round(top - tops[0]));
+    });
+  await expect.poll(places).toEqual(offsets.slice(0, -1)); // once the cards have come in
 
   // One changes places with Nine, but neither with the liked songs nor with another service's playlists.
   const card = (name: string) => page.locator('#pl-list .pl-name', { hasText: name });
@@ -316,8 +320,7 @@ test('an open playlist loads ahead page by page and scrolls with the panel', asy
   await expect(page.locator('[data-pl-detail-row="128"]')).toBeVisible();
   const loaded = await page.evaluate(() => {
     const calls: unknown[] = [];
-    window.loadPlaylistIntoQueueById = (id: string, _: boolean, title: string, opts: { startIndex: number }) =>
-      calls.push([id, title, opts.startIndex]) as never;
+    window.loadPlaylistIntoQueueById = (id, _, title, opts) => calls.push([id, title, opts!.startIndex]) as never;
     document.querySelector<HTMLElement>('[data-pl-detail-row="128"] .pl-detail-row-title')!.click();
     return calls;
   });
@@ -328,6 +331,7 @@ test('a late or failed reply touches only the playlist that it was for', async (
   const collected = { provider: 'netease', subscribed: true };
   const playlists = ['slow', 'broken', 'fine'].map(id => ({ id, name: id, ...collected }));
   await openPanel(page, 'playlists', [], playlists);
+  await page.route('**/api/user/playlists?*', route => route.fulfill(json({ playlists })));
   await page.route('**/playlist/tracks?*', async route => {
     const id = new URL(route.request().url()).searchParams.get('id');
     if (id === 'slow') await new Promise(resolve => setTimeout(resolve, 600));

@@ -5,46 +5,54 @@ type BeatEvent = any;
 type BeatMap = any;
 type CustomLyricFontRecord = any;
 type LocalBeatCacheEntry = any;
-type LyricGlowBuild = any;
-type LyricReadabilityBuild = any;
+type LyricMotionProfile = any;
 var PEEK_HIDE_DELAY: any;
 type PlaylistCoverRecord = any;
 var SKULL_PRESET_INDEX: any;
+var STAGE_LYRIC_MAX_LINES: any;
 var VorlaneSonicHalmerisk: any;
 var VorlaneSonicWorkshop: any;
 function activateHomeWallpaperPreview(..._: any[]): any {}
 function applyControlsAutoHidePreference(..._: any[]): any {}
 function applyDesktopLyricsState(..._: any[]): any {}
-function applyKugouPlaybackStatusEvidence(..._: any[]): any {}
 function applyPodcastDjProfileFromMap(..._: any[]): any {}
-function applySavedLyricPaletteState(..._: any[]): any {}
 function applySkullCameraPose(..._: any[]): any {}
+function applyStageLyricLayoutOffset(..._: any[]): any {}
 function applyStartupStarfieldPreset(..._: any[]): any {}
+function applyStonePrintTexture(..._: any[]): any {}
 function applyWallpaperModeState(..._: any[]): any {}
 function beatMapSongKey(..._: any[]): any {}
 function bindFxPanel(..._: any[]): any {}
 function bindPlayerControlAnimations(..._: any[]): any {}
+function buildLyricMesh(..._: any[]): any {}
 var canCollectInto: any;
 function cancelLocalBeatAnalysis(..._: any[]): any {}
-function cancelPlaylistQueueHydration(..._: any[]): any {}
+function cancelStageLyricResidentBuild(..._: any[]): any {}
+function chooseStageLyricPrewarmIndex(..._: any[]): any {}
 function claimTamskethPreparedAudioForPlayback(..._: any[]): any {}
 function clearShelfPreviewOnPointerExit(..._: any[]): any {}
 function clearSkullPresetResidue(..._: any[]): any {}
-function clearStageLyrics(..._: any[]): any {}
+function clearStageLyricFullTrackWarmup(..._: any[]): any {}
+function clearStageLyricSingleLinePrewarmCache(..._: any[]): any {}
+function clearStageLyricWarmup(..._: any[]): any {}
 function closeLoginModal(..._: any[]): any {}
 function closeUpdatePanel(..._: any[]): any {}
 function closeUploadTip(..._: any[]): any {}
+function commitStageLyricPersistentPendingTarget(..._: any[]): any {}
 function createLyricsParticles(..._: any[]): any {}
 function customBackgroundUsesAlbumCover(..._: any[]): any {}
-function ensurePlaylistQueueHydratedAhead(..._: any[]): any {}
+function disposeLyricMesh(..._: any[]): any {}
+function disposeStageLyricPrewarmMesh(..._: any[]): any {}
+function ensureStageLyricPlaybackWarmup(..._: any[]): any {}
+function finalizeLyricQualitySelectionFrame(..._: any[]): any {}
 function forcePlaybackControlsInteractive(..._: any[]): any {}
 var gestureActive: any;
+function getVorlaneMobileLyricLayout(..._: any[]): any {}
 var handLmLastSeen: any;
 var handLmSmooth: any;
 var handleLyricFontFiles: any;
 function hexToRgb(..._: any[]): any {}
 function hideBeatChip(..._: any[]): any {}
-function hydratePlaylistQueueNextPage(..._: any[]): any {}
 function idleGuidePointerDown(..._: any[]): any {}
 function idleGuidePointerLeave(..._: any[]): any {}
 function idleGuidePointerMove(..._: any[]): any {}
@@ -53,17 +61,44 @@ function idleGuideWheel(..._: any[]): any {}
 function initControlGlassSurface(..._: any[]): any {}
 function initIdleGuideCanvas(..._: any[]): any {}
 function initUpdatePreview(..._: any[]): any {}
+function initializeStageLyricPersistentTrack(..._: any[]): any {}
+function invalidateLyricQualityTextures(..._: any[]): any {}
 function invalidateStageLyricPayloadForNewLyrics(..._: any[]): any {}
 function isPortraitShelfViewport(..._: any[]): any {}
 function isSkullShelfCompositionActive(..._: any[]): any {}
 function loadHomeDiscover(..._: any[]): any {}
-function loadPlaylistIntoQueueById(..._: any[]): any {}
 function loadSkullParticleAsset(..._: any[]): any {}
+var lyricCameraDir: any;
+function lyricCameraLockFit(..._: any[]): any {}
+function lyricContextOpacityValue(..._: any[]): any {}
+function lyricContextSpreadValue(..._: any[]): any {}
+var lyricCoverWorldPos: any;
+var lyricCoverWorldQuat: any;
+function lyricDisplayLineCountForMode(..._: any[]): any {}
+function lyricDisplayOffsetsForMode(..._: any[]): any {}
+function lyricEdgeFadeValue(..._: any[]): any {}
+function lyricFillText(..._: any[]): any {}
+function lyricFontCss(..._: any[]): any {}
+function lyricFontWeightValue(..._: any[]): any {}
+var lyricLayoutTarget: any;
+function lyricLineHeightFactor(..._: any[]): any {}
+function lyricMeasureTextAtSize(..._: any[]): any {}
+function lyricMotionProfile(..._: any[]): any {}
+function lyricPrimaryVirtualIndex(..._: any[]): any {}
+function lyricStrokeText(..._: any[]): any {}
+var lyricSunColor: any;
+var lyricSunHotColor: any;
+function lyricTranslationGapValue(..._: any[]): any {}
+function lyricTranslationLayoutActive(..._: any[]): any {}
+function lyricTranslationOpacityValue(..._: any[]): any {}
+function lyricTranslationScaleValue(..._: any[]): any {}
+function lyricTranslationVirtualIndex(..._: any[]): any {}
 function markPlaylistPanelMotion(..._: any[]): any {}
-function markStageLyricsPlaybackResume(..._: any[]): any {}
 function maybeRunStartupLoginGuide(..._: any[]): any {}
 function maybeRunStartupVisualGuide(..._: any[]): any {}
 function maybeShowUploadTipOnce(..._: any[]): any {}
+function normalizeLyricDisplayMode(..._: any[]): any {}
+function normalizeLyricTranslationMode(..._: any[]): any {}
 function noteTamskethAutoMixOutgoingEnded(..._: any[]): any {}
 function notifyDesktopLyricsBeatMapReady(..._: any[]): any {}
 function openProviderLogin(..._: any[]): any {}
@@ -71,26 +106,20 @@ var peekTimers: any;
 function playlistPanelMotionMs(..._: any[]): any {}
 function prepareLocalBeatAnalysis(..._: any[]): any {}
 function prewarmHomeWallpaperPreview(..._: any[]): any {}
+function primeLyricMeshOpacity(..._: any[]): any {}
 function pushDesktopLyricsState(..._: any[]): any {}
 function readBeatDiskCache(..._: any[]): any {}
 function readCustomLyricFonts(..._: any[]): any {}
 function readHotkeySettings(..._: any[]): any {}
 function readLocalBeatMapCache(..._: any[]): any {}
 function readLocalBeatPrefs(..._: any[]): any {}
-function refreshCurrentLyricStyle(..._: any[]): any {}
-function refreshKugouLoginStatus(..._: any[]): any {}
-function refreshLoginStatus(..._: any[]): any {}
-function refreshQQLoginStatus(..._: any[]): any {}
-function refreshQishuiLoginStatus(..._: any[]): any {}
-function refreshSpotifyLoginStatus(..._: any[]): any {}
-function refreshUserPlaylists(..._: any[]): any {}
 function registerSavedCustomLyricFonts(..._: any[]): any {}
 function renderHomeDiscover(..._: any[]): any {}
-function renderUserBtn(..._: any[]): any {}
-function requestNextPlaylistCatalogPage(..._: any[]): any {}
-function requestPlaylistQueueHydrationForBrowse(..._: any[]): any {}
+function requestStageLyricDemandPrewarm(..._: any[]): any {}
 function requestStageLyricRestoreWarmup(..._: any[]): any {}
 function requestStageLyricWarmup(..._: any[]): any {}
+function resetLyricRenderUploadFrameBudget(..._: any[]): any {}
+function resetPreparedStageLyricMesh(..._: any[]): any {}
 function resetSecondaryPlaylistEdgeGuard(..._: any[]): any {}
 function resetSkullPresetView(..._: any[]): any {}
 function resetTamskethAutoMix(..._: any[]): any {}
@@ -102,45 +131,61 @@ function schedulePodcastDjAnalysis(..._: any[]): any {}
 function scheduleQueueBeatPrefetch(..._: any[]): any {}
 function scheduleStageLyricFullTrackWarmup(..._: any[]): any {}
 function scheduleStageLyricPrewarm(..._: any[]): any {}
+function scheduleStageLyricPrewarmForIndex(..._: any[]): any {}
 function scheduleStageLyricRestorePrewarm(..._: any[]): any {}
 function scheduleStageLyricSingleLineBootstrapPrewarm(..._: any[]): any {}
+function scheduleStageLyricSingleLineNextPrewarm(..._: any[]): any {}
 function scheduleTamskethAutoMixPrepare(..._: any[]): any {}
 var scheduledBeatFlag = false;
 var scheduledBeatPulse = 0;
 function setHomeControlsLocked(..._: any[]): any {}
 function setImmersiveMode(..._: any[]): any {}
+function setLyricTrackTarget(..._: any[]): any {}
 function setPeek(..._: any[]): any {}
 function setRange(..._: any[]): any {}
 function setShelfMode(..._: any[]): any {}
 function setShelfPinnedOpen(..._: any[]): any {}
 function setSkullCameraTargetVectors(..._: any[]): any {}
+function setStageLyricViewBasisFromCameraOrQuaternion(..._: any[]): any {}
 var shelfHoverCue: any;
 var shelfManager: any;
 var shelfPinnedOpen: any;
 function shelfPreviewIsVisible(..._: any[]): any {}
 var shelfVisibility: any;
 function shouldAnimatePlaylistPanelOpen(..._: any[]): any {}
+function shouldDeferStageLyricSyncBuild(..._: any[]): any {}
 function shouldForceEmptyHomeAfterSplash(..._: any[]): any {}
 function shouldUseIdleWallpaperPreview(..._: any[]): any {}
+function shouldVorlaneMobileLockLyrics(..._: any[]): any {}
 function showBeatChip(..._: any[]): any {}
 function showLoginModal(..._: any[]): any {}
 function showRestoredPlaybackControls(..._: any[]): any {}
 function showVisualGuideStep(..._: any[]): any {}
+var skullBeatFlash: any;
+var skullLyricMouthForward: any;
+var skullLyricMouthLocal: any;
+var skullLyricMouthQuat: any;
+var skullLyricMouthTarget: any;
 var skullParticleGroup: any;
 var skullWheelZoom: any;
 var skullWheelZoomTarget: any;
 var sonicAudioMonitorState: any = {};
 function stageLyricCanPreserveSameRender(..._: any[]): any {}
+function stageLyricCurrentCanResumeWithoutWarmup(..._: any[]): any {}
 function stageLyricMultiLineWarmupLoad(..._: any[]): any {}
+function stageLyricNowMs(..._: any[]): any {}
+function stageLyricPayloadIsSingleLine(..._: any[]): any {}
+function stageLyricPersistentTargetRowsReady(..._: any[]): any {}
+function stageLyricPlaybackSeconds(..._: any[]): any {}
+var stageLyricPrewarm: any;
 function stageLyricProgressSeekVisualReady(..._: any[]): any {}
 function stageLyricRenderSignatureForCurrentState(..._: any[]): any {}
 function stageLyricRestoreWarmupSeconds(..._: any[]): any {}
-var stageLyricTrackCache: any;
+function stageLyricTargetQuaternion(..._: any[]): any {}
+var stageLyricTrackGeneration: any;
+var stageLyricTrackSwitchBootstrapUntil: any;
+function stageLyricWarmupPending(..._: any[]): any {}
 var stageLyrics: any;
-function startKugouLoginStatusAutoRefresh(..._: any[]): any {}
-function startQQLoginStatusAutoRefresh(..._: any[]): any {}
-function startQishuiLoginStatusAutoRefresh(..._: any[]): any {}
-function startSpotifyLoginStatusAutoRefresh(..._: any[]): any {}
 function stepSonicAudioMonitor(..._: any[]): any {}
 function suppressShelfPreviewForPlaybackSwitch(..._: any[]): any {}
 function switchPlaybackVisualToNadri(..._: any[]): any {}
@@ -148,24 +193,33 @@ function syncBeatMapPlaybackCursor(..._: any[]): any {}
 function syncDesktopOverlayState(..._: any[]): any {}
 function syncPodcastDjMapCursor(..._: any[]): any {}
 function syncSkullParticleColors(..._: any[]): any {}
+function takeStageLyricPrewarmMesh(..._: any[]): any {}
+function takeStageLyricSingleLinePrewarmMesh(..._: any[]): any {}
 var tamskethAutoMixExecuting: any;
 function tamskethAutoMixPostSwitchDelay(..._: any[]): any {}
 var tamskethAutoMixPreparedAudio: any;
 function tickBeatMap(..._: any[]): any {}
-function tickLyricsParticles(..._: any[]): any {}
 function tickPodcastDjBeatMap(..._: any[]): any {}
 function tickTamskethAutoMix(..._: any[]): any {}
 function toggleFxPanel(..._: any[]): any {}
+function updateAccountPillGlassDisplacementMap(..._: any[]): any {}
 function updateControlGlassDisplacementMap(..._: any[]): any {}
 function updateControlsAutoHideFromPointer(..._: any[]): any {}
 function updateCustomBackgroundControls(..._: any[]): any {}
 function updateEmptyHomeVisibility(..._: any[]): any {}
-function updateLyricPaletteFromCover(..._: any[]): any {}
+function updateLoginNodeGraphUi(..._: any[]): any {}
+function updateLoginProviderUi(..._: any[]): any {}
+function updateLyricColorControls(..._: any[]): any {}
+function updateLyricGlowControls(..._: any[]): any {}
+function updateLyricHighlightControls(..._: any[]): any {}
+function updateLyricMeshProgress(..._: any[]): any {}
+function updateLyricRowLayers(..._: any[]): any {}
+function updateLyricStarRiver(..._: any[]): any {}
 function updateLyricsHighlight(..._: any[]): any {}
 function updateSearchBoxGlassDisplacementMap(..._: any[]): any {}
 function updateSearchPillGlassDisplacementMap(..._: any[]): any {}
 function updateSkullParticleLayer(..._: any[]): any {}
+function updateSonicGroundColorControls(..._: any[]): any {}
 function updateSonicSeriesControlVisibility(..._: any[]): any {}
 function updateSonicWorkshopColorControls(..._: any[]): any {}
-function updateStageLyrics3D(..._: any[]): any {}
 function waitForHomeDiscoverIdle(..._: any[]): any {}

@@ -1,0 +1,110 @@
+// Podcast radios and the listener's collections, from the podcasts tab into the queue. The latest press counts.
+
+var podcastLoadCount = 0;
+
+/** Answers whether nothing was loaded since: no other podcast, no playlist. */
+function beginPodcastLoad(): () => boolean {
+  const load = ++podcastLoadCount;
+  const { token } = queueHydrationState;
+  showLoading();
+  return () => load === podcastLoadCount && token === queueHydrationState.token;
+}
+
+async function loadPodcastRadioIntoQueue(id: unknown, autoplay?: boolean, title = ''): Promise<void> {
+  if (!id) return;
+  const isLatest = beginPodcastLoad();
+  try {
+    const query = `id=${encodeURIComponent(String(id))}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
+    const reply = await apiJson(`/api/podcast/programs?${query}`);
+    if (!isLatest()) return;
+    if (reply?.error) showToast(`播客加载失败: ${reply.error}`);
+    else if (!reply?.programs?.length) showToast('播客暂无可播放节目');
+    else await queuePodcastPrograms(reply.programs, 'podcast-radio', title || '播客', autoplay);
+  } catch (error) {
+    reportPodcastFailure(error, isLatest);
+  } finally {
+    hideLoading();
+  }
+}
+
+/** Opens a collection: programmes play, radios are shown. */
+async function openMyPodcastCollection(key: unknown, title = ''): Promise<void> {
+  if (!key) return;
+  const isLatest = beginPodcastLoad();
+  try {
+    const query = `key=${encodeURIComponent(String(key))}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
+    const reply = await apiJson(`/api/podcast/my/items?${query}`);
+    if (!isLatest()) return;
+    if (reply?.loggedIn === false) {
+      showLoginModal();
+      return;
+    }
+    const items: any[] = reply?.items ?? [];
+    if (items.length && (reply.itemType === 'voice' || items[0].type === 'podcast')) {
+      await queuePodcastPrograms(items, 'podcast-collection-voice', title || '喜欢的声音', true);
+      return;
+    }
+    if (!items.length) showToast(`暂无内容: ${title || key}`);
+    renderMyPodcastRadioItems(String(key), title, items);
+  } catch (error) {
+    reportPodcastFailure(error, isLatest);
+  } finally {
+    hideLoading();
+  }
+}
+
+function reportPodcastFailure(error: unknown, isLatest: () => boolean): void {
+  console.warn('Podcast load failed:', error);
+  if (isLatest()) showToast('播客加载失败');
+}
+
+async function queuePodcastPrograms(
+  programs: Song[],
+  reason: string,
+  title: string,
+  autoplay?: boolean,
+): Promise<void> {
+  cancelPlaylistQueueHydration(reason); // a playlist chosen earlier may still be on its way
+  const queue = programs.map(cloneSong);
+  playQueue = queue;
+  currentIdx = 0;
+  showLoadedQueue(reason);
+  if (autoplay) await playQueueAt(0);
+  if (queue === playQueue) showToast(`载入: ${title}`);
+}
+
+// ---- The radios of a collection ----
+
+function renderMyPodcastRadioItems(_key: string, title: string, items: PodcastRadio[]): void {
+  const list = document.getElementById('podcast-list');
+  if (!list) return;
+  const cards = items.length ? items.map(podcastRadioCardHtml).join('') : emptyLineHtml('暂无内容');
+  list.innerHTML = `<div class="podcast-list-head">
+    <div class="pl-section-label">${escHtml(title || '我的播客')}</div>
+    <button type="button" class="fx-mini-btn ghost" data-podcast-back="1">返回</button>
+  </div>${cards}`;
+  if (items.length) animateVisiblePanelList(list, '.pl-card', playlistPanelElement());
+}
+
+function podcastRadioCardHtml({ id, radioId, name, cover, djName, artist, programCount }: PodcastRadio): string {
+  const count = programCount ? ` · ${programCount} 集` : '';
+  return `<div class="pl-card podcast-card podcast-child" role="button" tabindex="0"
+    data-podcast-radio-id="${escHtml(id || radioId)}" data-podcast-title="${escHtml(name)}">
+    ${rowCoverHtml(coverUrlWithSize(cover, 88))}
+    <div class="pl-name">${escHtml(name)}</div>
+    <div class="pl-sub">${escHtml((djName || artist || 'Podcast') + count)}</div>
+  </div>`;
+}
+
+function onPodcastListClick(event: MouseEvent): void {
+  const target = event.target as Element;
+  if (target.closest('[data-podcast-back]')) {
+    renderMyPodcastCollections({ animate: true });
+    return;
+  }
+  const { podcastRadioId, podcastKey, podcastTitle } = target.closest<HTMLElement>('.pl-card')?.dataset ?? {};
+  if (podcastRadioId) loadPodcastRadioIntoQueue(podcastRadioId, true, podcastTitle);
+  else if (podcastKey) openMyPodcastCollection(podcastKey, podcastTitle);
+}
+
+document.getElementById('podcast-list')?.addEventListener('click', onPodcastListClick);

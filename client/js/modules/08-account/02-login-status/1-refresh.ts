@@ -1,0 +1,247 @@
+// Asks the backend who is signed in, and lets the rest of the program follow: playlists, likes, the home page and the
+// account button. Owns the five login records together with the steps of the login dialog.
+
+const LOGIN_STATUS_INTERVAL_MS = 45000;
+const QQ_FORCED_CHECK_GAP_MS = 8000;
+
+// The services that are asked again and again; NetEase is asked at the start and after a sign-in.
+type TimedLoginService = 'qq' | 'kugou' | 'qishui' | 'spotify';
+
+interface TimedLoginRules {
+  label: string;
+  path: string;
+  toRecord: (reply?: any) => ProviderLoginStatus;
+  // Notices: the session ran out, the account is signed out, the session may have run out.
+  expired: string;
+  signedOut: string;
+  stale?: string;
+}
+
+interface LoginCheck {
+  number: number;
+  before: ProviderLoginStatus;
+}
+
+const timedLoginRules: Record<TimedLoginService, TimedLoginRules> = {
+  qq: {
+    label: 'QQ',
+    path: '/api/qq/login/status',
+    toRecord: normalizeQQLoginStatus,
+    expired: 'QQ 音乐登录已失效',
+    signedOut: 'QQ 音乐已掉登录',
+    stale: 'QQ 音乐登录状态可能已失效',
+  },
+  kugou: {
+    label: 'Kugou',
+    path: '/api/kugou/login/status',
+    toRecord: normalizeKugouLoginStatus,
+    expired: '酷狗音乐登录已失效',
+    signedOut: '酷狗音乐已掉登录',
+    stale: '酷狗音乐登录状态可能已失效',
+  },
+  qishui: {
+    label: 'Qishui',
+    path: '/api/qishui/status',
+    toRecord: normalizeQishuiLoginStatus,
+    expired: '汽水音乐授权已清除',
+    signedOut: '汽水音乐授权已清除',
+  },
+  spotify: {
+    label: 'Spotify',
+    path: '/api/spotify/status',
+    toRecord: normalizeSpotifyLoginStatus,
+    expired: 'Spotify 登录已失效',
+    signedOut: 'Spotify 已退出',
+  },
+};
+
+var loginCheckCount = 0;
+// Which check a record came from. Those of sign-ins and sign-outs came from none.
+const loginCheckNumbers = new WeakMap<ProviderLoginStatus, number>();
+var qqForegroundChecksBound = false;
+
+// ---- Which reply counts ----
+
+function beginLoginCheck(provider: string): LoginCheck {
+  return { number: ++loginCheckCount, before: platformStatus(provider) };
+}
+
+/** Whether a later check, a sign-in or a sign-out has replaced the record meanwhile. */
+function isLoginCheckOvertaken(provider: string, { number, before }: LoginCheck): boolean {
+  const record = platformStatus(provider);
+  return record !== before && !(loginCheckNumbers.get(record)! < number);
+}
+
+/** What hangs on a login record may fail without harm to the record. */
+function runLoginStep(tag: string, step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.warn(tag, error);
+  }
+}
+
+// ---- NetEase ----
+
+/** The backend's reply, or nothing when it couldn't be had. */
+async function refreshLoginStatus(): Promise<any> {
+  const check = beginLoginCheck('netease');
+  let reply: any;
+  try {
+    reply = await apiJson(`/api/login/status?t=${Date.now()}`);
+  } catch (error) {
+    console.warn('Login status failed:', error);
+    loginStatusChecked = true;
+    loginStatusCheckFailed = true;
+    runLoginStep('[LoginRender]', renderUserBtn);
+    return;
+  }
+  loginStatusChecked = true;
+  loginStatusCheckFailed = false;
+  if (isLoginCheckOvertaken('netease', check)) return loginStatus;
+
+  loginStatus = reply || { loggedIn: false };
+  loginCheckNumbers.set(loginStatus, check.number);
+  runLoginStep('[LoginAudit]', () => auditProviderVipState('netease', loginStatus));
+  if (loginStatus.loggedIn && !hasPlatformLogin(activeAccountProvider)) activeAccountProvider = 'netease';
+  runLoginStep('[LoginRender]', renderUserBtn);
+  if (loginStatus.loggedIn) {
+    loadAccountLibrary();
+    syncLikeStatusForSongs([...playQueue, ...playlist]);
+  } else {
+    myPodcastCollections = [];
+    myPodcastItems = {};
+    likedSongMap = {};
+    dropAccountPlaylists('netease');
+    updateLikeButtons();
+  }
+  return reply;
+}
+
+// ---- The other services ----
+
+function refreshQQLoginStatus(options?: true | { forceVip?: boolean; reason?: string }): Promise<ProviderLoginStatus> {
+  const forced = options === true || options?.forceVip;
+  return refreshTimedLogin('qq', forced ? '&forceVip=1' : '');
+}
+
+function refreshKugouLoginStatus(): Promise<ProviderLoginStatus> {
+  return refreshTimedLogin('kugou');
+}
+
+function refreshQishuiLoginStatus(): Promise<ProviderLoginStatus> {
+  return refreshTimedLogin('qishui');
+}
+
+function refreshSpotifyLoginStatus(): Promise<ProviderLoginStatus> {
+  return refreshTimedLogin('spotify');
+}
+
+/** Has the backend check the QQ membership anew, though not at every call. */
+async function refreshQQVipStatusNow(reason = 'manual'): Promise<ProviderLoginStatus> {
+  if (Date.now() - qqLoginStatusLastForcedAt < QQ_FORCED_CHECK_GAP_MS) return qqLoginStatus;
+  qqLoginStatusLastForcedAt = Date.now();
+  return refreshQQLoginStatus({ forceVip: true, reason });
+}
+
+async function refreshTimedLogin(service: TimedLoginService, query = ''): Promise<ProviderLoginStatus> {
+  const { label, path, toRecord } = timedLoginRules[service];
+  const recordName = `${service}LoginStatus` as const;
+  const check = beginLoginCheck(service);
+  let reply: any;
+  let failed = false;
+  try {
+    reply = await apiJson(`${path}?t=${Date.now()}${query}`);
+  } catch (error) {
+    console.warn(`${label} login status failed:`, error);
+    failed = true;
+  }
+  if (isLoginCheckOvertaken(service, check)) return window[recordName];
+
+  const before = window[recordName];
+  const status = failed ? unreachedLoginRecord(service) : toRecord(reply);
+  window[recordName] = status;
+  loginCheckNumbers.set(status, check.number);
+  if (!failed) {
+    runLoginStep('[LoginAudit]', () => auditProviderVipState(service, status));
+    followTimedLogin(service, before, status);
+  }
+  runLoginStep('[LoginRender]', renderUserBtn);
+  return status;
+}
+
+/** A QQ session outlives a backend that doesn't answer; its membership then counts as unsure. */
+function unreachedLoginRecord(service: TimedLoginService): ProviderLoginStatus {
+  if (service !== 'qq' || !qqLoginStatus.loggedIn) return timedLoginRules[service].toRecord();
+  const unsure = { stale: true, membershipStale: true, vipProbeAvailable: false, vipSyncState: 'stale' };
+  return normalizeQQLoginStatus({ ...qqLoginStatus, ...unsure });
+}
+
+function followTimedLogin(service: TimedLoginService, before: ProviderLoginStatus, status: ProviderLoginStatus): void {
+  const { expired, signedOut, stale } = timedLoginRules[service];
+  const flag = `${service}LoginWasLoggedIn` as const;
+  const wasLoggedIn = window[flag];
+  window[flag] = status.loggedIn;
+  if (!status.loggedIn) {
+    if (before.loggedIn || wasLoggedIn) showToast(status.stale ? expired : signedOut);
+    homeDiscoverState.loaded = false;
+    dropAccountPlaylists(service);
+  } else if (!userPlaylists.some(pl => pl.provider === service)) {
+    // An account may have none: what has been asked for once isn't asked for at every check.
+    const catalogue = playlistCatalogSyncState.providers[service];
+    if (!wasLoggedIn || !catalogue?.enabled || catalogue.error) loadAccountLibrary(service !== 'kugou');
+  } else if (status.stale && stale) {
+    showToast(stale);
+  }
+  if (!hasPlatformLogin(activeAccountProvider)) activeAccountProvider = firstLoggedProvider();
+}
+
+// ---- What an account brings and takes along ----
+
+function loadAccountLibrary(withHome = true): void {
+  Object.assign(homeDiscoverState, { loaded: false, loggedIn: true });
+  refreshUserPlaylists(true).catch(error => console.warn('[LoginPlaylists]', error));
+  if (withHome) loadHomeDiscover(true);
+}
+
+function dropAccountPlaylists(provider: string): void {
+  const kept = userPlaylists.filter(pl => normalizePlaylistProvider(pl.provider) !== provider);
+  const hadSome = kept.length < userPlaylists.length;
+  setPlaylistCatalogProviderArray(provider, []);
+  userPlaylists = kept;
+  playlistCatalogRevision++;
+  if (!hadSome) return;
+  refreshUserPlaylists().catch(error => console.warn('[LoginPlaylists]', error));
+  scheduleShelfRebuild('account-signed-out');
+}
+
+// ---- Again and again ----
+
+function startLoginAutoRefresh(service: TimedLoginService, refresh: () => Promise<unknown>): void {
+  const timer = `${service}LoginAutoRefreshTimer` as const;
+  clearInterval(window[timer]);
+  window[timer] = window.setInterval(refresh, LOGIN_STATUS_INTERVAL_MS);
+}
+
+function startQQLoginStatusAutoRefresh(): void {
+  startLoginAutoRefresh('qq', () => refreshQQLoginStatus({ reason: 'auto' }));
+  if (qqForegroundChecksBound) return;
+  qqForegroundChecksBound = true;
+  const recheck = (reason: string) => {
+    if (!document.hidden && (qqLoginStatus.loggedIn || qqLoginWasLoggedIn)) refreshQQVipStatusNow(reason);
+  };
+  window.addEventListener('focus', () => recheck('window-focus'));
+  document.addEventListener('visibilitychange', () => recheck('visibility'));
+}
+
+function startKugouLoginStatusAutoRefresh(): void {
+  startLoginAutoRefresh('kugou', refreshKugouLoginStatus);
+}
+
+function startQishuiLoginStatusAutoRefresh(): void {
+  startLoginAutoRefresh('qishui', refreshQishuiLoginStatus);
+}
+
+function startSpotifyLoginStatusAutoRefresh(): void {
+  startLoginAutoRefresh('spotify', refreshSpotifyLoginStatus);
+}

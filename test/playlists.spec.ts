@@ -1,0 +1,186 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+import { song } from './streams';
+
+const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.stringify(body) });
+
+// A playlist's or a catalogue's rows from one number to another.
+const rows = <T>(from: number, to: number, row: (i: number) => T) =>
+  Array.from({ length: Math.max(0, to - from) }, (_, i) => row(from + i));
+
+// Opens the player with nobody signed in. Playing a song only notes it.
+async function openQuiet(page: Page) {
+  await page.route('**/api/**', route => route.fulfill(json({})));
+  await openPlayer(page);
+  await page.evaluate(async () => {
+    document.getElementById('splash')?.remove();
+    document.body.classList.remove('splash-active');
+    await startupLoginStatusPromise;
+    window.playQueueAt = async idx => {
+      ensurePlaylistQueueHydratedAhead(idx);
+      return true;
+    };
+  });
+}
+
+// Serves playlists whose id tells their length and, after a dash, how late they answer.
+async function servePlaylists(page: Page) {
+  const asked: string[] = [];
+  await page.route('**/playlist/tracks?*', async route => {
+    const { pathname, search, searchParams } = new URL(route.request().url());
+    asked.push(pathname + search);
+    const [length, late = 0] = searchParams.get('id')!.split('-').map(Number);
+    const offset = Number(searchParams.get('offset'));
+    const end = Math.min(length, offset + Number(searchParams.get('limit')));
+    await new Promise(resolve => setTimeout(resolve, late));
+    const tracks = rows(offset, end, i => song(`${length}.${i}`));
+    await route.fulfill(json({ tracks, total: length, nextOffset: end, hasMore: end < length }));
+  });
+  return asked;
+}
+
+const queueLength = (page: Page) => page.evaluate(() => playQueue.length);
+
+test('the local backend: accounts show, playlists load, and 412 songs stream in behind the first', async ({ page }) => {
+  await openPlayer(page);
+  await expect(page.locator('.top-account-pill')).toHaveCount(1);
+  await expect.poll(() => page.evaluate(() => userPlaylists.some(pl => pl.provider === 'qq'))).toBe(true);
+  const started = await page.evaluate(async () => {
+    const { id, name } = userPlaylists.find(pl => pl.trackCount === 412)!;
+    let atStart = 0;
+    const play = playQueueAt;
+    window.playQueueAt = (idx, opts) => {
+      atStart ||= playQueue.length;
+      return play(idx, opts);
+    };
+    await loadPlaylistIntoQueueById(String(id), true, name);
+    return atStart;
+  });
+  expect(started).toBe(96);
+  await expect.poll(() => page.evaluate(() => playing)).toBe(true);
+  await expect.poll(() => queueLength(page)).toBe(412);
+});
+
+test('the catalogue loads page by page, and one failing service leaves the others', async ({ page }) => {
+  await openQuiet(page);
+  const asked: string[] = [];
+  await page.route('**/user/playlists*', route => {
+    const { pathname, search, searchParams } = new URL(route.request().url());
+    asked.push(pathname + search);
+    if (pathname.includes('kugou')) return route.abort();
+    if (pathname.includes('qq')) return route.fulfill(json({ playlists: [{ id: 1 }, { id: 1 }, {}], hasMore: true }));
+    const offset = Number(searchParams.get('offset'));
+    const end = Math.min(300, offset + Number(searchParams.get('limit')));
+    return route.fulfill(json({ playlists: rows(offset, end, id => ({ id })), total: 300, hasMore: true }));
+  });
+  await page.evaluate(async () => {
+    loginStatus = { loggedIn: true };
+    qqLoginStatus = { loggedIn: true };
+    kugouLoginStatus = { loggedIn: true };
+    await Promise.all([refreshUserPlaylists(true), refreshUserPlaylists(true), refreshUserPlaylists()]);
+  });
+  await expect.poll(() => page.evaluate(() => playlistCatalogSyncState.loading)).toBe(false);
+  const path = '/api/user/playlists?paged=1&limit=';
+  const first = [`${path}48&offset=0`, '/api/kugou/user/playlists', '/api/qq/user/playlists'];
+  expect(asked.sort()).toEqual([...first, `${path}200&offset=48`, `${path}200&offset=248`].sort());
+  const known = await page.evaluate(() => [
+    userPlaylists.length,
+    userPlaylists.at(-1),
+    playlistCatalogSyncState.providers.kugou.error !== '',
+  ]);
+  expect(known).toEqual([301, { id: 1, provider: 'qq', source: 'qq' }, true]);
+
+  await page.evaluate(() => refreshUserPlaylists());
+  expect(asked).toHaveLength(5);
+});
+
+test('pages come as playback and browsing need them, in the sizes that each service allows', async ({ page }) => {
+  await openQuiet(page);
+  const asked = await servePlaylists(page);
+  await page.evaluate(() => loadPlaylistIntoQueueById('spotify:500', false, 'Long'));
+  await expect.poll(() => queueLength(page)).toBe(196);
+  const next = await page.evaluate(async () => {
+    playQueue.splice(3, 2); // the listener removes two songs: the next page stays the same
+    const far = ensurePlaylistQueueHydratedAhead(97);
+    const near = ensurePlaylistQueueHydratedAhead(98);
+    requestPlaylistQueueHydrationForBrowse();
+    const shared = await Promise.all([hydratePlaylistQueueNextPage(), hydratePlaylistQueueNextPage()]);
+    return [far, near, ...shared];
+  });
+  expect(next).toEqual([false, true, true, true]);
+  await page.waitForTimeout(200);
+  const path = '/api/spotify/playlist/tracks?id=500&offset=';
+  expect(asked.slice(0, 3)).toEqual([`${path}0&limit=96`, `${path}96&limit=100`, `${path}196&limit=100`]);
+});
+
+test('the playlist chosen last plays, and a cleared queue stays empty', async ({ page }) => {
+  await openQuiet(page);
+  await servePlaylists(page);
+  const results = await page.evaluate(async () => {
+    const slow = loadPlaylistIntoQueueById('7-500', true, 'A');
+    const quick = loadPlaylistIntoQueueById('5', true, 'B');
+    const results = [await quick, await slow, playQueue.length];
+    const late = loadPlaylistIntoQueueById('7-300', true, 'A');
+    clearQueue();
+    results.push(await late, playQueue.length);
+    await loadPlaylistIntoQueueById('200-100', false, 'C');
+    const page = hydratePlaylistQueueNextPage();
+    clearQueue();
+    results.push(await page, playQueue.length);
+    return results;
+  });
+  expect(results).toEqual([true, false, 5, false, 0, false, 0]);
+});
+
+test('a failed page stops the streaming until "重试"', async ({ page }) => {
+  await openQuiet(page);
+  await servePlaylists(page);
+  await page.evaluate(() => {
+    togglePlaylistPanel(true);
+    return loadPlaylistIntoQueueById('120', false, '', { seedTracks: [{ id: 1 }], startIndex: 9, total: 120 });
+  });
+  await page.route('**/playlist/tracks?*', route => route.fulfill(json({ error: 'DOWN', message: '读不到' })));
+  const stopped = await page.evaluate(async () => {
+    const brought = await hydratePlaylistQueueNextPage();
+    return [currentIdx, brought, queueHydrationState.error, ensurePlaylistQueueHydratedAhead(0)];
+  });
+  expect(stopped).toEqual([0, false, '读不到', false]);
+
+  await page.unroute('**/playlist/tracks?*');
+  await servePlaylists(page);
+  await page.locator('#queue-list .queue-hydration-retry', { hasText: '重试' }).click();
+  await expect.poll(() => queueLength(page)).toBe(120);
+  // Songs of the listener's own don't make the playlist seem longer than it is.
+  expect(await page.evaluate(() => [queueHydrationState.active, queueHydrationState.total])).toEqual([false, 120]);
+});
+
+test('a podcast opens from its collection and plays; one that lost against a later choice does not', async ({
+  page,
+}) => {
+  await openPlayer(page);
+  await expect.poll(() => page.evaluate(() => myPodcastCollections.length)).toBeGreaterThan(0);
+  await page.evaluate(() => {
+    document.getElementById('splash')?.remove();
+    document.body.classList.remove('splash-active');
+    togglePlaylistPanel(true);
+    switchPlaylistTab('podcasts');
+  });
+  await page.locator('[data-podcast-key]').first().click();
+  await page.locator('[data-podcast-radio-id]', { hasText: '三分钟花园' }).click();
+  await expect.poll(() => page.evaluate(() => playQueue.map(item => item.type)[29])).toBe('podcast');
+  await page.evaluate(() => switchPlaylistTab('podcasts', { refresh: false }));
+  await page.locator('[data-podcast-back]').click();
+  await expect(page.locator('[data-podcast-key]').first()).toBeVisible();
+
+  const left = await page.evaluate(async () => {
+    const answers: ((reply: object) => void)[] = [];
+    window.apiJson = () => new Promise(resolve => answers.push(resolve));
+    window.playQueueAt = async () => true;
+    const radio = loadPodcastRadioIntoQueue(1, true, 'old');
+    await loadPlaylistIntoQueueById('1', true, '', { seedTracks: [{ id: 'chosen' }] });
+    answers[0]({ programs: [{ id: 'late' }] });
+    await radio;
+    return playQueue.map(item => item.id);
+  });
+  expect(left).toEqual(['chosen']);
+});
