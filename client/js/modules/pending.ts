@@ -3,13 +3,10 @@
 
 type BeatEvent = any;
 type BeatMap = any;
-type CustomLyricFontRecord = any;
 type LocalBeatCacheEntry = any;
-type LyricMotionProfile = any;
 var PEEK_HIDE_DELAY: any;
 type PlaylistCoverRecord = any;
 var SKULL_PRESET_INDEX: any;
-var STAGE_LYRIC_MAX_LINES: any;
 var VorlaneSonicHalmerisk: any;
 var VorlaneSonicWorkshop: any;
 function activateHomeWallpaperPreview(..._: any[]): any {}
@@ -17,9 +14,7 @@ function applyControlsAutoHidePreference(..._: any[]): any {}
 function applyDesktopLyricsState(..._: any[]): any {}
 function applyPodcastDjProfileFromMap(..._: any[]): any {}
 function applySkullCameraPose(..._: any[]): any {}
-function applyStageLyricLayoutOffset(..._: any[]): any {}
 function applyStartupStarfieldPreset(..._: any[]): any {}
-function applyStonePrintTexture(..._: any[]): any {}
 function applyWallpaperModeState(..._: any[]): any {}
 function beatMapSongKey(..._: any[]): any {}
 function bindFxPanel(..._: any[]): any {}
@@ -39,9 +34,8 @@ function closeLoginModal(..._: any[]): any {}
 function closeUpdatePanel(..._: any[]): any {}
 function closeUploadTip(..._: any[]): any {}
 function commitStageLyricPersistentPendingTarget(..._: any[]): any {}
-function createLyricsParticles(..._: any[]): any {}
 function customBackgroundUsesAlbumCover(..._: any[]): any {}
-function disposeLyricMesh(..._: any[]): any {}
+function disposeLyricQualityOwner(..._: any[]): any {}
 function disposeStageLyricPrewarmMesh(..._: any[]): any {}
 function ensureStageLyricPlaybackWarmup(..._: any[]): any {}
 function finalizeLyricQualitySelectionFrame(..._: any[]): any {}
@@ -51,7 +45,6 @@ function getVorlaneMobileLyricLayout(..._: any[]): any {}
 var handLmLastSeen: any;
 var handLmSmooth: any;
 var handleLyricFontFiles: any;
-function hexToRgb(..._: any[]): any {}
 function hideBeatChip(..._: any[]): any {}
 function idleGuidePointerDown(..._: any[]): any {}
 function idleGuidePointerLeave(..._: any[]): any {}
@@ -68,37 +61,10 @@ function isPortraitShelfViewport(..._: any[]): any {}
 function isSkullShelfCompositionActive(..._: any[]): any {}
 function loadHomeDiscover(..._: any[]): any {}
 function loadSkullParticleAsset(..._: any[]): any {}
-var lyricCameraDir: any;
-function lyricCameraLockFit(..._: any[]): any {}
-function lyricContextOpacityValue(..._: any[]): any {}
-function lyricContextSpreadValue(..._: any[]): any {}
-var lyricCoverWorldPos: any;
-var lyricCoverWorldQuat: any;
-function lyricDisplayLineCountForMode(..._: any[]): any {}
-function lyricDisplayOffsetsForMode(..._: any[]): any {}
-function lyricEdgeFadeValue(..._: any[]): any {}
-function lyricFillText(..._: any[]): any {}
-function lyricFontCss(..._: any[]): any {}
-function lyricFontWeightValue(..._: any[]): any {}
-var lyricLayoutTarget: any;
-function lyricLineHeightFactor(..._: any[]): any {}
-function lyricMeasureTextAtSize(..._: any[]): any {}
-function lyricMotionProfile(..._: any[]): any {}
-function lyricPrimaryVirtualIndex(..._: any[]): any {}
-function lyricStrokeText(..._: any[]): any {}
-var lyricSunColor: any;
-var lyricSunHotColor: any;
-function lyricTranslationGapValue(..._: any[]): any {}
-function lyricTranslationLayoutActive(..._: any[]): any {}
-function lyricTranslationOpacityValue(..._: any[]): any {}
-function lyricTranslationScaleValue(..._: any[]): any {}
-function lyricTranslationVirtualIndex(..._: any[]): any {}
 function markPlaylistPanelMotion(..._: any[]): any {}
 function maybeRunStartupLoginGuide(..._: any[]): any {}
 function maybeRunStartupVisualGuide(..._: any[]): any {}
 function maybeShowUploadTipOnce(..._: any[]): any {}
-function normalizeLyricDisplayMode(..._: any[]): any {}
-function normalizeLyricTranslationMode(..._: any[]): any {}
 function noteTamskethAutoMixOutgoingEnded(..._: any[]): any {}
 function notifyDesktopLyricsBeatMapReady(..._: any[]): any {}
 function openProviderLogin(..._: any[]): any {}
@@ -109,11 +75,9 @@ function prewarmHomeWallpaperPreview(..._: any[]): any {}
 function primeLyricMeshOpacity(..._: any[]): any {}
 function pushDesktopLyricsState(..._: any[]): any {}
 function readBeatDiskCache(..._: any[]): any {}
-function readCustomLyricFonts(..._: any[]): any {}
 function readHotkeySettings(..._: any[]): any {}
 function readLocalBeatMapCache(..._: any[]): any {}
 function readLocalBeatPrefs(..._: any[]): any {}
-function registerSavedCustomLyricFonts(..._: any[]): any {}
 function renderHomeDiscover(..._: any[]): any {}
 function requestStageLyricDemandPrewarm(..._: any[]): any {}
 function requestStageLyricRestoreWarmup(..._: any[]): any {}
@@ -146,7 +110,6 @@ function setRange(..._: any[]): any {}
 function setShelfMode(..._: any[]): any {}
 function setShelfPinnedOpen(..._: any[]): any {}
 function setSkullCameraTargetVectors(..._: any[]): any {}
-function setStageLyricViewBasisFromCameraOrQuaternion(..._: any[]): any {}
 var shelfHoverCue: any;
 var shelfManager: any;
 var shelfPinnedOpen: any;
@@ -181,11 +144,9 @@ var stageLyricPrewarm: any;
 function stageLyricProgressSeekVisualReady(..._: any[]): any {}
 function stageLyricRenderSignatureForCurrentState(..._: any[]): any {}
 function stageLyricRestoreWarmupSeconds(..._: any[]): any {}
-function stageLyricTargetQuaternion(..._: any[]): any {}
 var stageLyricTrackGeneration: any;
 var stageLyricTrackSwitchBootstrapUntil: any;
 function stageLyricWarmupPending(..._: any[]): any {}
-var stageLyrics: any;
 function stepSonicAudioMonitor(..._: any[]): any {}
 function suppressShelfPreviewForPlaybackSwitch(..._: any[]): any {}
 function switchPlaybackVisualToNadri(..._: any[]): any {}
@@ -214,7 +175,6 @@ function updateLyricGlowControls(..._: any[]): any {}
 function updateLyricHighlightControls(..._: any[]): any {}
 function updateLyricMeshProgress(..._: any[]): any {}
 function updateLyricRowLayers(..._: any[]): any {}
-function updateLyricStarRiver(..._: any[]): any {}
 function updateLyricsHighlight(..._: any[]): any {}
 function updateSearchBoxGlassDisplacementMap(..._: any[]): any {}
 function updateSearchPillGlassDisplacementMap(..._: any[]): any {}

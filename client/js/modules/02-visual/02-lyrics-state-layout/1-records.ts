@@ -24,7 +24,7 @@ interface StageLyricEntry {
   lineOffset?: number;
   translation?: string;
   translationLine?: boolean;
-  parentRole?: StageLyricRole;
+  parentRole?: StageLyricRole | '';
   parentIndex?: number;
   lineIndex?: number;
   // Position on the whole song's track, in row slots.
@@ -200,6 +200,20 @@ interface LyricMeshState {
   displayKey: string;
   payload: StageLyricPayload | null;
   lyric: LyricMeshData;
+
+  // Where it stood when its exit began.
+  exitStartY?: number;
+  exitStartZ?: number;
+  // In the skull's mouth: it has jumped to its resting place there.
+  skullMouthMeshLocked?: boolean;
+  // While the progress bar is dragged, the mesh keeps its pose; afterwards its motion blends in again.
+  progressPreviewMotionLocked?: boolean;
+  progressPreviewMotionBlend?: number;
+  progressPreviewHoldX?: number;
+  progressPreviewHoldY?: number;
+  progressPreviewHoldZ?: number;
+  progressPreviewHoldScale?: number;
+  progressPreviewHoldRotationZ?: number;
 }
 
 type LyricMesh = THREE.Group & { userData: LyricMeshState };

@@ -1,0 +1,259 @@
+// How the lines of a payload lie on their raster: its size, one font size for all, the baselines and the span that the
+// karaoke fill sweeps across. A build measures one line a step, so that long payloads can be spread over idle time.
+
+// The usual raster width, which lines are fitted to.
+const LYRIC_RASTER_WIDTH = 2048;
+const LYRIC_RASTER_MAX_WIDTH = 6144;
+// Lines are measured once at this size, which is also the largest that fitting gives.
+const LYRIC_MEASURE_SIZE = 128;
+
+interface LyricLayoutOverride {
+  fontSize?: number;
+  lineHeight?: number;
+}
+
+interface LyricMaskLayout {
+  payload: StageLyricPayload;
+  entries: StageLyricEntry[];
+  lines: string[];
+  activeLine: number;
+  canvasWidth: number;
+  canvasHeight: number;
+  fontSize: number;
+  lineHeight: number;
+  // Horizontal squeeze of lines that even the widest raster can't take.
+  fitScaleX: number;
+  textWidth: number;
+  activeTextWidth: number;
+  textHeight: number;
+  lineY0: number;
+  textMin: number;
+  textMax: number;
+}
+
+interface LyricMaskLayoutBuild {
+  payload: StageLyricPayload;
+  layoutOverride: LyricLayoutOverride;
+  maxCanvasW: number;
+  entries: StageLyricEntry[];
+  lines: string[];
+  activeLine: number;
+  canvasHeight: number;
+  ctx: CanvasRenderingContext2D;
+  // The lines that must fit; the others may stick out.
+  fitMeasureIndexes: number[];
+  // Widths at the measuring size.
+  layoutBaseWidthCache: Map<string, number>;
+  measureCursor: number;
+  completedPhases: number;
+  totalPhases: number;
+  lastPhase: string;
+  result: LyricMaskLayout | null;
+  done: boolean;
+}
+
+function measureLyricMaskLayout(
+  input?: string | StageLyricPayloadDraft | null,
+  layoutOverride?: LyricLayoutOverride,
+): LyricMaskLayout {
+  const state = beginLyricMaskLayoutBuild(input, layoutOverride);
+  while (!stepLyricMaskLayoutBuild(state, 1024));
+  return state.result!;
+}
+
+function beginLyricMaskLayoutBuild(
+  input?: string | StageLyricPayloadDraft | null,
+  layoutOverride: LyricLayoutOverride = {},
+): LyricMaskLayoutBuild {
+  const payload = normalizeStageLyricPayload(input) ?? emptyStageLyricPayload();
+  const { entries, activeLine } = payload;
+  const heights = [384, 384, 384, 512, 608, 704, 832, 960, 1088, 1216, 1344];
+  const visible = payload.activeLayer ? [] : [...entries.keys()].filter(i => !(entries[i].alpha <= 0.001));
+  const fitMeasureIndexes = visible.length ? visible : [activeLine];
+  return {
+    payload,
+    layoutOverride,
+    maxCanvasW: Math.max(LYRIC_RASTER_WIDTH, lyricLargestRasterSide()),
+    entries,
+    lines: entries.map(entry => entry.text),
+    activeLine,
+    canvasHeight: heights[Math.min(entries.length, heights.length - 1)],
+    ctx: makeLyricCanvas(1, 1),
+    fitMeasureIndexes,
+    layoutBaseWidthCache: new Map(),
+    measureCursor: 0,
+    completedPhases: 0,
+    totalPhases: fitMeasureIndexes.length + 1,
+    lastPhase: '',
+    result: null,
+    done: false,
+  };
+}
+
+function emptyStageLyricPayload(): StageLyricPayload {
+  return {
+    mode: 'single',
+    key: '',
+    entries: [{ text: '', role: 'current', alpha: 1, scale: 1 }],
+    activeLine: 0,
+    activeLayer: false,
+    trackIndex: null,
+    trackKey: '',
+    trackEntries: null,
+    trackStart: null,
+    trackEnd: null,
+    trackLightweight: false,
+    trackTextOnly: false,
+    text: '',
+    combinedText: '',
+  };
+}
+
+function lyricLargestRasterSide(): number {
+  return Math.min(LYRIC_RASTER_MAX_WIDTH, renderer.capabilities.maxTextureSize || 4096);
+}
+
+/** Measures up to `maxEntries` lines; with none left, works the layout out and returns true. */
+function stepLyricMaskLayoutBuild(state?: LyricMaskLayoutBuild | null, maxEntries = 1): boolean {
+  if (!state || state.done) return true;
+  const { fitMeasureIndexes } = state;
+  const from = state.measureCursor;
+  const to = Math.min(fitMeasureIndexes.length, from + Math.max(1, Math.floor(maxEntries) || 1));
+  if (from === to) {
+    finalizeLyricMaskLayoutBuild(state);
+    return true;
+  }
+  for (const index of fitMeasureIndexes.slice(from, to)) measureLyricMaskLayoutBaseEntry(state, index);
+  state.measureCursor = to;
+  state.completedPhases += to - from;
+  state.lastPhase = 'entry';
+  return false;
+}
+
+function finishLyricMaskLayoutBuild(state?: LyricMaskLayoutBuild | null): LyricMaskLayout | null {
+  return state?.result ?? null;
+}
+
+function measureLyricMaskLayoutBaseEntry(state: LyricMaskLayoutBuild, index: number): number {
+  const text = state.lines[index];
+  const weight = lyricEntryWeight(state.entries[index]);
+  const key = lyricMaskLayoutCacheKey(text, weight);
+  const known = state.layoutBaseWidthCache.get(key);
+  if (known !== undefined) return known;
+  const width: number = lyricMeasureTextAtSize(state.ctx, text, LYRIC_MEASURE_SIZE, weight);
+  state.layoutBaseWidthCache.set(key, width);
+  return width;
+}
+
+function lyricMaskLayoutCacheKey(text?: string | null, weight?: number): string {
+  return `${lyricEntryWeight({ weight })}|${text ?? ''}`;
+}
+
+/** Width of a line at any font size, by proportion. */
+function scaledLyricMaskLayoutWidth(state: LyricMaskLayoutBuild, index: number, size?: number): number {
+  const scale = Math.max(0.01, Number(size) || LYRIC_MEASURE_SIZE) / LYRIC_MEASURE_SIZE;
+  return measureLyricMaskLayoutBaseEntry(state, index) * scale * (state.entries[index].scale || 1);
+}
+
+function finalizeLyricMaskLayoutBuild(state: LyricMaskLayoutBuild): LyricMaskLayout {
+  const { payload, entries, lines, activeLine, canvasHeight, fitMeasureIndexes, layoutOverride } = state;
+  const gaps = lines.length - 1;
+  const fontSize = lyricMaskLayoutFontSize(state);
+  const exactWidth = (index: number) => {
+    const size = fontSize * (entries[index].scale || 1);
+    return Math.max(1, lyricMeasureTextAtSize(state.ctx, lines[index], size, lyricEntryWeight(entries[index])));
+  };
+
+  const scaledWidths = fitMeasureIndexes.map(index => scaledLyricMaskLayoutWidth(state, index, fontSize));
+  const widestLine = fitMeasureIndexes[scaledWidths.indexOf(Math.max(...scaledWidths))];
+  const widest = exactWidth(widestLine);
+  const activeWidth = activeLine === widestLine ? widest : exactWidth(activeLine);
+  const wanted = Math.max(LYRIC_RASTER_WIDTH, widest + Math.max(220, 2.2 * fontSize));
+  const canvasWidth = Math.ceil(Math.min(state.maxCanvasW, wanted));
+  const drawable = canvasWidth - 48;
+  const fitScaleX = Math.max(0.01, Math.min(1, drawable / widest));
+  const activeTextWidth = Math.min(drawable, activeWidth * fitScaleX);
+
+  const ownLineHeight = fontSize * lyricMaskLineSpacing(lines.length) * (gaps ? lyricContextSpreadValue() : 1);
+  const lineHeight = positiveNumber(layoutOverride.lineHeight) ?? ownLineHeight;
+  // The active line stands in the middle, as far as the block keeps its margins.
+  const margin = 22;
+  let lineY0 = canvasHeight / 2 + 0.36 * fontSize - activeLine * lineHeight;
+  const top = lineY0 - 0.84 * fontSize;
+  const bottom = lineY0 + gaps * lineHeight + 0.24 * fontSize;
+  lineY0 += Math.max(0, margin - top) - Math.max(0, bottom - (canvasHeight - margin));
+
+  state.result = {
+    payload,
+    entries,
+    lines,
+    activeLine,
+    canvasWidth,
+    canvasHeight,
+    fontSize,
+    lineHeight,
+    fitScaleX,
+    textWidth: Math.min(drawable, widest * fitScaleX),
+    activeTextWidth,
+    textHeight: fontSize + gaps * lineHeight,
+    lineY0,
+    textMin: 0.5 - activeTextWidth / canvasWidth / 2,
+    textMax: 0.5 + activeTextWidth / canvasWidth / 2,
+  };
+  state.done = true;
+  state.lastPhase = 'finalize';
+  state.completedPhases++;
+  return state.result;
+}
+
+/** The locked font size, else the largest multiple of 4 at which every fit line and the block of lines have room. */
+function lyricMaskLayoutFontSize(state: LyricMaskLayoutBuild): number {
+  const locked = positiveNumber(state.layoutOverride.fontSize);
+  if (locked) return clampRange(locked, 42, 160);
+
+  const count = state.lines.length;
+  const maxWidth = LYRIC_RASTER_WIDTH - 88;
+  const maxHeight = state.canvasHeight - 76;
+  const widthAt = (size: number) =>
+    Math.max(1, ...state.fitMeasureIndexes.map(index => scaledLyricMaskLayoutWidth(state, index, size)));
+  const heightAt = (size: number) => size * (1 + (count - 1) * lyricMaskLineSpacing(count));
+  const fits = (size: number) => widthAt(size) <= maxWidth && heightAt(size) <= maxHeight;
+
+  const floor = Math.max(STAGE_LYRIC_MAX_LINES, count) <= 2 ? 40 : 44;
+  const ratio = Math.min(1, maxWidth / widthAt(LYRIC_MEASURE_SIZE), maxHeight / heightAt(LYRIC_MEASURE_SIZE));
+  let size = clampRange(Math.floor((LYRIC_MEASURE_SIZE * ratio) / 4) * 4, floor, LYRIC_MEASURE_SIZE);
+  while (size < LYRIC_MEASURE_SIZE && fits(size + 4)) size += 4;
+  while (size > floor && !fits(size)) size -= 4;
+  return size;
+}
+
+/** Line height in font sizes, before the spread of the context lines. */
+function lyricMaskLineSpacing(lineCount: number): number {
+  return (lineCount > 1 ? 0.98 : 1) * lyricLineHeightFactor();
+}
+
+function positiveNumber(value?: number): number | undefined {
+  return Number.isFinite(value) && value! > 0 ? value : undefined;
+}
+
+function lyricMaskLayoutMetricsFromLayout(layout: LyricMaskLayout): LyricMaskMetrics {
+  const { payload: _, canvasWidth: width, canvasHeight: height, ...rest } = layout;
+  return { texture: null, width, height, ...rest };
+}
+
+// The same build for those who only want the measures.
+
+function beginLyricMaskLayoutMetricsBuild(
+  input?: string | StageLyricPayloadDraft | null,
+  layoutOverride?: LyricLayoutOverride,
+): LyricMaskLayoutBuild {
+  return beginLyricMaskLayoutBuild(input, layoutOverride);
+}
+
+function stepLyricMaskLayoutMetricsBuild(state?: LyricMaskLayoutBuild | null, maxEntries?: number): boolean {
+  return stepLyricMaskLayoutBuild(state, maxEntries);
+}
+
+function finishLyricMaskLayoutMetricsBuild(state?: LyricMaskLayoutBuild | null): LyricMaskMetrics | null {
+  return state?.result ? lyricMaskLayoutMetricsFromLayout(state.result) : null;
+}

@@ -1,0 +1,87 @@
+// The lyric text as a mask: white glyphs whose alpha the materials read. Row masks are drawn at full size and then
+// brought down to a width that the screen and the machine can use.
+
+type LyricHardwareClass = 'high' | 'balanced' | 'low';
+
+function lyricHardwareClass(): LyricHardwareClass {
+  const { lowSpec, balancedSpec } = runtimeHardwareProfile;
+  return lowSpec ? 'low' : balancedSpec ? 'balanced' : 'high';
+}
+
+function makeLyricMask(
+  input?: string | StageLyricPayloadDraft | null,
+  layoutOverride?: LyricLayoutOverride,
+): LyricMaskMetrics {
+  const layout = measureLyricMaskLayout(input, layoutOverride);
+  const { canvasWidth, canvasHeight, lines, entries, fontSize } = layout;
+  const stoneSeed = lyricMaskStoneSeed(lines, entries, fontSize);
+  const ctx = makeLyricCanvas(canvasWidth, canvasHeight);
+  drawLyricMaskText(ctx, layout, canvasWidth, canvasHeight, layout.lineY0, stoneSeed);
+  return { ...lyricMaskLayoutMetricsFromLayout(layout), texture: makeLyricCanvasTexture(ctx.canvas), stoneSeed };
+}
+
+function drawLyricMaskText(
+  ctx: CanvasRenderingContext2D,
+  block: LyricTextBlock,
+  width: number,
+  height: number,
+  firstBaseline: number,
+  stoneSeed: number,
+): void {
+  drawLyricLines(ctx, block, width / 2, firstBaseline, (text, fontSize, entry) => {
+    ctx.globalAlpha = entry?.alpha ?? 1;
+    lyricFillText(ctx, text, 0, 0, fontSize);
+  });
+  applyStonePrintTexture(ctx, width, height, block.fontSize, lyricSeededRandom(stoneSeed));
+  applyLyricVerticalEdgeFade(ctx, width, height, 0.74 * lyricEdgeFadeValue(), block.activeLine, block.lines.length);
+}
+
+/** Notes the layout's own measures in the record and shrinks a raster that is wider than its budget. */
+function compactLyricLineMaskTexture<T extends LyricMaskMetrics | null | undefined>(mask: T): T {
+  const texture = mask?.texture;
+  const source = texture?.image as HTMLCanvasElement | undefined;
+  if (!mask || !texture || !source) return mask;
+
+  const width = source.width || mask.width || 1;
+  const height = source.height || mask.height || 1;
+  mask.logicalWidth = positiveNumber(mask.logicalWidth) ?? width;
+  mask.logicalHeight = positiveNumber(mask.logicalHeight) ?? height;
+  mask.logicalFontSize = positiveNumber(mask.logicalFontSize) ?? (mask.fontSize || 128);
+  mask.logicalLineHeight = positiveNumber(mask.logicalLineHeight) ?? (mask.lineHeight || mask.logicalFontSize * 1.08);
+  if (!Number.isFinite(mask.logicalLineY0)) mask.logicalLineY0 = mask.lineY0 || 0;
+  mask.logicalTextWidth = positiveNumber(mask.logicalTextWidth) ?? (mask.textWidth || width);
+  mask.logicalActiveTextWidth =
+    positiveNumber(mask.logicalActiveTextWidth) ?? (mask.activeTextWidth || mask.logicalTextWidth);
+  mask.logicalTextHeight = positiveNumber(mask.logicalTextHeight) ?? (mask.textHeight || mask.logicalFontSize);
+
+  const budget = lyricRowTextureWidthBudget();
+  if (width <= budget + 8) return mask;
+  const scale = budget / width;
+  const ctx = makeLyricCanvas(Math.round(width * scale), Math.round(height * scale));
+  ctx.imageSmoothingQuality = 'high';
+  ctx.drawImage(source, 0, 0, ctx.canvas.width, ctx.canvas.height);
+
+  texture.userData.__vorlaneDisposed = true;
+  texture.dispose();
+  source.width = source.height = 1;
+  mask.texture = makeLyricCanvasTexture(ctx.canvas);
+  mask.width = ctx.canvas.width;
+  mask.height = ctx.canvas.height;
+  for (const key of ['textWidth', 'activeTextWidth', 'textHeight', 'fontSize', 'lineHeight', 'lineY0'] as const) {
+    mask[key] *= scale;
+  }
+  mask.rasterScale = (mask.rasterScale ?? 1) * scale;
+  return mask;
+}
+
+/** How wide a row's raster may be: about as wide as the drawing surface. */
+function lyricRowTextureWidthBudget(): number {
+  const cap = { high: 3072, balanced: 1536, low: 1024 }[lyricHardwareClass()];
+  const budget = Math.ceil(clampRange(lyricSurfaceWidth(), 1024, 3072) / 64) * 64;
+  return Math.max(768, Math.min(budget, cap, renderer.capabilities.maxTextureSize || budget));
+}
+
+/** Width of the drawing surface in device pixels. */
+function lyricSurfaceWidth(): number {
+  return renderer.domElement.width || Math.max(1, innerWidth || 1280) * Math.max(1, devicePixelRatio || 1);
+}
