@@ -34,6 +34,12 @@ function normalizeHexColor(value: unknown, fallback?: string): string {
   return /^#[0-9a-f]{6}$/i.test(fallback ?? '') ? fallback!.toLowerCase() : '#a9b8c8';
 }
 
+/** Channels 0..255; an unreadable colour counts as "#a9b8c8". */
+function hexToRgb(color: unknown): { r: number; g: number; b: number } {
+  const rgb = parseInt(normalizeHexColor(color).slice(1), 16);
+  return { r: rgb >> 16, g: (rgb >> 8) & 255, b: rgb & 255 };
+}
+
 /** Channels 0..255, fractions allowed. */
 function rgbToHexColor(r: number, g: number, b: number): string {
   const hex = (channel: number) =>
