@@ -139,7 +139,7 @@
   });
 
   // Synchronous on purpose: the page must not be parsed to its end before the program runs.
-  const readModule = (path: string): string => {
+  function readModule(path: string): string {
     const request = new XMLHttpRequest();
     request.open('GET', `${path}${path.includes('?') ? '&' : '?'}v=${cacheBust}`, false);
     request.send();
@@ -147,7 +147,7 @@
       throw new Error(`Failed to load Vorlane module: ${path} (${request.status})`);
     }
     return request.responseText;
-  };
+  }
 
   const runInPage = (text: string, label: string) => {
     const script = document.createElement('script');
@@ -155,11 +155,19 @@
     document.currentScript!.after(script);
   };
 
+  // Runs a library in the page's global scope, with no module system to register with.
+  function loadVendorAsGlobal(path: string) {
+    runInPage(readModule(path), path);
+  }
+
   // Only where the page's own tag failed.
-  const loadVendorAsGlobal = (name: string, label: string, path: string) => {
-    if (page[name]) return;
+  for (const [name, label, path] of [
+    ['THREE', '3D library', 'vendor/three.js'],
+    ['gsap', 'Tweening library', 'vendor/gsap.js'],
+  ]) {
+    if (page[name]) continue;
     try {
-      runInPage(readModule(path), path);
+      loadVendorAsGlobal(path);
     } catch (error: any) {
       runtimeErrors.push({
         message: `${label} fallback failed: ${error?.message || error}`,
@@ -167,9 +175,7 @@
         stack: error?.stack || '',
       });
     }
-  };
-  loadVendorAsGlobal('THREE', '3D library', 'vendor/three.js');
-  loadVendorAsGlobal('gsap', 'Tweening library', 'vendor/gsap.js');
+  }
 
   try {
     runInPage(MODULES.map(path => readModule(`${path}.js`)).join('\n'), 'vorlane-index-modules');
@@ -179,7 +185,7 @@
     document.write('<script src="js/stored-modules.js"></script>');
   }
 
-  const reportStartupDiag = (label: string) => {
+  function reportStartupDiag(label: string) {
     try {
       const splash = document.getElementById('splash');
       const payload = {
@@ -204,7 +210,7 @@
     } catch (error) {
       console.warn('[Vorlane] Startup diag failed:', error);
     }
-  };
+  }
   setTimeout(reportStartupDiag, 4500, 'startup-4s');
   setTimeout(reportStartupDiag, 12000, 'startup-12s');
 }

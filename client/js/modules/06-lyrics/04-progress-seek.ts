@@ -529,9 +529,7 @@ function tickPlaybackProgress(): void {
   const follows = !!audio && !progressDragState.active;
   if (follows) updateListenStatsTick(false);
   updatePlaybackProgressUi();
-  if (!follows) return;
-  saveLastPlaybackSnapshot(false, 'tick');
-  if (audio!.currentTime) updateLyricsHighlight();
+  if (follows) saveLastPlaybackSnapshot(false, 'tick');
 }
 
 $progressBar.addEventListener('pointerdown', beginProgressDrag);
