@@ -108,8 +108,7 @@ function effectiveLyricPalette(pal?: Partial<LyricPalette> | null): LyricPalette
 /** Puts the colours that the settings choose on the stage: the user's own, else the cover's. */
 function applySavedLyricPaletteState(): void {
   if (!stageLyrics) return;
-  const isCustom = fx.lyricColorMode === 'custom';
-  setStageLyricPalette(isCustom ? lyricPaletteFromHex(fx.lyricColor) : stageLyrics.coverPalette || stageLyrics.palette);
+  setStageLyricPalette(currentLyricPaletteSource());
   updateLyricColorControls();
   updateLyricHighlightControls();
   updateLyricGlowControls();

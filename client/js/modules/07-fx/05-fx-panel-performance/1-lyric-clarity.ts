@@ -1,0 +1,29 @@
+// How sharp the stage lyrics are drawn, in four tiers.
+
+function setLyricTextureClarity(value: unknown): void {
+  const tier = normalizeLyricTextureClarity(value);
+  const isChanged = tier !== normalizeLyricTextureClarity(fx.lyricTextureClarity);
+  fx.lyricTextureClarity = tier;
+  updateLyricTextureClarityControls();
+  if (!isChanged) return;
+  // The sharper textures in use stay until others replace them; the first tier needs none.
+  invalidateLyricQualityTextures('texture-clarity-change', { release: tier === 1 });
+  saveLyricLayout({ user: true, reason: 'lyricTextureClarity' });
+  showToast(`歌词清晰度: ${lyricTextureClarityLabel(tier)}`);
+}
+
+function lyricTextureClarityLabel(value: unknown): string {
+  const tier = normalizeLyricTextureClarity(value);
+  return `${tier}× ${['标清', '高清', '超清', '极致'][tier - 1]}`;
+}
+
+function updateLyricTextureClarityControls(): void {
+  fx.lyricTextureClarity = normalizeLyricTextureClarity(fx.lyricTextureClarity);
+  for (const button of document.querySelectorAll<HTMLElement>('#lyric-texture-quality-seg button')) {
+    const isActive = Number(button.dataset.lyricTextureClarity) === fx.lyricTextureClarity;
+    button.classList.toggle('active', isActive);
+    button.setAttribute('aria-pressed', String(isActive));
+  }
+}
+
+updateLyricTextureClarityControls();
