@@ -1,0 +1,79 @@
+// The player's own single keys. The user's hotkeys are asked first, and a key that the user has taken from its action
+// does nothing here either.
+
+function handleShortcutKey(e: KeyboardEvent): void {
+  if (isTypingTarget(e.target) || handleConfiguredLocalHotkey(e) || shouldSuppressDefaultConfiguredHotkey(e)) return;
+  switch (e.code) {
+    case 'Space':
+      e.preventDefault();
+      e.stopPropagation();
+      if (!freeCamera.active && !e.repeat) togglePlay();
+      break;
+    case 'Home':
+      e.preventDefault();
+      goHome();
+      break;
+    case 'ArrowUp':
+    case 'ArrowDown':
+      e.preventDefault();
+      adjustVolumeByKeyboard(e.code === 'ArrowUp' ? 0.05 : -0.05);
+      break;
+    case 'ArrowRight':
+      nextTrack(true);
+      break;
+    case 'ArrowLeft':
+      prevTrack(true);
+      break;
+    case 'Escape':
+      // What has no default to prevent is closed silently.
+      if (leaveInnermostLayer()) e.preventDefault();
+      break;
+    case 'KeyL':
+      if (!immersiveMode) toggleLyricsPanel();
+      break;
+    case 'KeyP':
+      if (immersiveMode) break;
+      if (diyPlayerMode) toggleFxPanel();
+      else showToast('开启 DIY 玩家模式后可打开视觉控制台');
+      break;
+    case 'KeyI':
+      toggleImmersiveMode();
+      break;
+    case 'KeyF':
+      toggleFullscreen();
+      break;
+  }
+}
+
+/** Closes one thing, from immersive mode inward; the last press closes all panels. True for a whole-window layer. */
+function leaveInnermostLayer(): boolean {
+  const shows = (id: string) => !!document.getElementById(id)?.classList.contains('show');
+  const host = getDesktopWindowApi();
+  if (immersiveMode) setImmersiveMode(false);
+  else if (desktopFullscreenActive && !document.fullscreenElement && host?.exitFullscreenWindowed) {
+    host.exitFullscreenWindowed();
+  } else if (document.fullscreenElement) document.exitFullscreen();
+  else if (shows('local-beat-modal')) {
+    if (localBeatAnalysis.active) cancelLocalBeatAnalysis();
+    else closeLocalBeatModal();
+  } else if (shows('custom-lyric-modal')) closeCustomLyricModal();
+  else if (shows('track-detail-modal')) closeTrackDetailModal();
+  else {
+    closeInnermostPanel();
+    return false;
+  }
+  return true;
+}
+
+function closeInnermostPanel(): void {
+  if (miniQueueOpen) closeMiniQueue();
+  else if (isShelfContentOpen()) safeShelfCloseContent('escape-key');
+  else {
+    closeLoginModal();
+    closeUserModal();
+    toggleFxPanel(false);
+    togglePlaylistPanel(false);
+  }
+}
+
+document.addEventListener('keydown', handleShortcutKey);

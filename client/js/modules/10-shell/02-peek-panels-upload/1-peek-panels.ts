@@ -1,0 +1,398 @@
+// The panels that wait at an edge of the window and slide in when the pointer comes there: search at the top, the visual
+// console at the bottom right, the playlist panel at the left. The same pointer moves choose the focus camera's zone.
+
+type PeekKey = 'search' | 'fx' | 'pl';
+
+interface PlaylistPanel extends HTMLElement {
+  // Times on the page's clock.
+  __movingUntil?: number;
+  __listAnimatedAt?: number;
+}
+
+const PEEK_HIDE_DELAY = 170;
+const PLAYLIST_PANEL_HIDE_DELAY = 72;
+const SEARCH_GLASS_WAIT_MS = 140;
+
+const PLAYLIST_PANEL_MOTION_MS = 360;
+const PLAYLIST_PANEL_OPEN_ANIM_COOLDOWN = 520;
+const PLAYLIST_PANEL_OPEN_DURATION_RANGE = { min: 0.08, max: 0.72, fallback: 0.28 };
+const PLAYLIST_PANEL_CLOSE_DURATION_RANGE = { min: 0.06, max: 0.48, fallback: 0.18 };
+
+// Widths from the left edge, in pixels.
+const PLAYLIST_PANEL_EDGE_TRIGGER_X = 104;
+const PLAYLIST_PANEL_FULLSCREEN_EDGE_TRIGGER_X = 128;
+const PLAYLIST_PANEL_HOME_EDGE_TRIGGER_X = 16;
+const PLAYLIST_PANEL_FULLSCREEN_FOCUS_HOLD_X = 14;
+const PLAYLIST_PANEL_FULLSCREEN_EDGE_LEAVE_TOLERANCE_X = -8;
+const PLAYLIST_PANEL_BOTTOM_LEFT_BLOCK_X = 176;
+
+// Where another display lies to the left, the pointer often just crosses the edge. There the panel opens only once the
+// pointer has stayed for a moment in a band beside the seam.
+const SECONDARY_PLAYLIST_EDGE_MIN_X = 14;
+const SECONDARY_PLAYLIST_EDGE_MAX_X = 112;
+const SECONDARY_PLAYLIST_EDGE_DWELL_MS = 220;
+const SECONDARY_PLAYLIST_SEAM_CLOSE_X = 6;
+
+const $fxPanel = document.getElementById('fx-panel')!;
+const $fxFab = document.getElementById('fx-fab');
+const $playlistPanel: PlaylistPanel = document.getElementById('playlist-panel')!;
+
+// The pending hide of each panel, 0 for none.
+var peekTimers: Record<PeekKey, number> = { search: 0, fx: 0, pl: 0 };
+var searchPeekRevealToken = 0;
+var searchPeekRevealPending = false;
+// The pointer's stay beside the seam: since when, and where it was last.
+var secondaryPlaylistEdgeGuard = { enteredAt: 0, timer: 0, x: 0, y: 0, H: 0 };
+
+// ---- Show and hide ----
+
+/** Shows a panel at once or hides it after a moment, unless it's shown again by then. */
+function setPeek(el: HTMLElement | null | undefined, on: boolean, key: PeekKey): void {
+  if (!el || (on ? !mayPeek(key) : mustStay(key))) return;
+  if (on) showPeek(el, key);
+  else hidePeek(el, key);
+}
+
+function mayPeek(key: PeekKey): boolean {
+  return key === 'pl' || (!immersiveMode && (key !== 'fx' || diyPlayerMode));
+}
+
+function mustStay(key: PeekKey): boolean {
+  return key === 'search' ? emptyHomeActive && !immersiveMode : key === 'pl' && playlistPanelPinned;
+}
+
+function showPeek(el: HTMLElement, key: PeekKey): void {
+  const opens = !el.classList.contains('peek');
+  cancelPeekHide(key);
+  if (key === 'search') {
+    if (opens && !prepareSearchGlassBeforePeek()) {
+      revealSearchWithItsGlass(el);
+      return;
+    }
+    cancelPendingSearchPeekReveal();
+  } else if (key === 'fx') {
+    document.body.classList.toggle('fullscreen-diy-peek', false);
+    el.classList.toggle('closing', false);
+    $fxFab?.classList.toggle('active', true);
+  } else {
+    resetSecondaryPlaylistEdgeGuard();
+    el.classList.toggle('playlist-panel-closing', false);
+    if (opens) openPlaylistPeek(el);
+  }
+  el.classList.toggle('peek', true);
+}
+
+// The panel slides in first; its list is drawn and animated when the page has a moment.
+function openPlaylistPeek(panel: HTMLElement): void {
+  const animates = shouldAnimatePlaylistPanelOpen(panel);
+  preparePlaylistPanelTabOnOpen(panel);
+  panel.classList.toggle('peek', true);
+  markPlaylistPanelMotion(panel, playlistPanelMotionMs('open'));
+  scheduleUiWarmTask(() => {
+    flushDeferredQueuePanel('playlist-panel-peek');
+    if (animates) animatePlaylistPanelCurrentTab(panel, { scrollActive: false });
+  }, 180);
+}
+
+function hidePeek(el: HTMLElement, key: PeekKey): void {
+  if (key === 'search') cancelPendingSearchPeekReveal();
+  if (key === 'pl') resetSecondaryPlaylistEdgeGuard();
+  cancelPeekHide(key);
+  const delay = key === 'pl' ? PLAYLIST_PANEL_HIDE_DELAY : PEEK_HIDE_DELAY;
+  peekTimers[key] = window.setTimeout(() => {
+    peekTimers[key] = 0;
+    if (key === 'pl') {
+      const closeMs = playlistPanelMotionMs('close');
+      el.classList.toggle('playlist-panel-closing', true);
+      markPlaylistPanelMotion(el, closeMs);
+      setTimeout(() => el.classList.toggle('playlist-panel-closing', false), closeMs + 80);
+    }
+    el.classList.toggle('peek', false);
+    if (key === 'fx') $fxFab?.classList.toggle('active', false);
+  }, delay);
+}
+
+function cancelPeekHide(key: PeekKey): void {
+  clearTimeout(peekTimers[key]);
+  peekTimers[key] = 0;
+}
+
+// ---- The search bar waits for its glass, but not for long ----
+
+function revealSearchWithItsGlass(el: HTMLElement): void {
+  const token = ++searchPeekRevealToken;
+  const startedAt = performance.now();
+  searchPeekRevealPending = true;
+  const check = () => {
+    if (token !== searchPeekRevealToken) return;
+    if (!isSearchGlassSettled() && performance.now() - startedAt <= SEARCH_GLASS_WAIT_MS) {
+      requestAnimationFrame(check);
+      return;
+    }
+    searchPeekRevealPending = false;
+    if (!immersiveMode) el.classList.toggle('peek', true);
+  };
+  requestAnimationFrame(check);
+}
+
+function isSearchGlassSettled(): boolean {
+  const { classList } = document.documentElement;
+  return (
+    !classList.contains('control-glass-svg-ok') ||
+    classList.contains('search-glass-ready') ||
+    classList.contains('search-glass-fallback')
+  );
+}
+
+function cancelPendingSearchPeekReveal(): void {
+  searchPeekRevealToken++;
+  searchPeekRevealPending = false;
+}
+
+function isSearchPeekRevealPending(): boolean {
+  return searchPeekRevealPending;
+}
+
+// ---- The playlist panel's motion ----
+
+function playlistPanelMotionMs(type?: string): number {
+  const closes = type === 'close';
+  const seconds = closes ? fx.playlistPanelCloseDuration : fx.playlistPanelOpenDuration;
+  const { min, max, fallback } = closes ? PLAYLIST_PANEL_CLOSE_DURATION_RANGE : PLAYLIST_PANEL_OPEN_DURATION_RANGE;
+  return Math.round(1000 * (Number.isFinite(seconds) ? clampRange(seconds, min, max) : fallback));
+}
+
+function markPlaylistPanelMotion(panel: PlaylistPanel | null, duration = PLAYLIST_PANEL_MOTION_MS): void {
+  if (panel) panel.__movingUntil = performance.now() + duration;
+}
+
+/** True at most once in a while; whoever gets it plays the list's entry. */
+function shouldAnimatePlaylistPanelOpen(panel: PlaylistPanel | null): boolean {
+  const now = performance.now();
+  if (!panel || now - (panel.__listAnimatedAt ?? -Infinity) < PLAYLIST_PANEL_OPEN_ANIM_COOLDOWN) return false;
+  panel.__listAnimatedAt = now;
+  return true;
+}
+
+function isPlaylistPanelOpening(panel: PlaylistPanel): boolean {
+  return (panel.__movingUntil ?? 0) > performance.now() && !panel.classList.contains('playlist-panel-closing');
+}
+
+function isPlaylistPanelActiveState(panel: PlaylistPanel | null): boolean {
+  if (!panel) return false;
+  return panel.classList.contains('peek') || panel.classList.contains('show') || isPlaylistPanelOpening(panel);
+}
+
+// ---- Where the playlist panel listens ----
+
+function isFullscreenEdgeMode(): boolean {
+  return (
+    desktopRuntimeState.fullscreen ||
+    desktopFullscreenActive ||
+    !!document.fullscreenElement ||
+    document.body.classList.contains('desktop-fullscreen')
+  );
+}
+
+function isSecondaryPlaylistSeamGuarded(): boolean {
+  const { isPrimaryDisplay, hasDisplayOnLeft } = desktopWindowState;
+  return isPrimaryDisplay === false && hasDisplayOnLeft === true && !!getDesktopWindowApi() && !isFullscreenEdgeMode();
+}
+
+// Clear of what stands at the top and at the bottom.
+function isInPlaylistEdgeBand(y: number, H = innerHeight): boolean {
+  const fullscreen = isFullscreenEdgeMode();
+  const above = clampRange(Math.round(H * (fullscreen ? 0.1 : 0.14)), 82, 132);
+  const below = clampRange(Math.round(H * (fullscreen ? 0.13 : 0.16)), 104, 150);
+  return y > above && y < H - below;
+}
+
+function isPlaylistEdgeInControls(x: number, y: number): boolean {
+  if (y >= innerHeight - 112 && x < PLAYLIST_PANEL_BOTTOM_LEFT_BLOCK_X) return true;
+  if (isNearElement(x, y, $bottomHandle, 28, 28, 18, 22)) return true;
+  if (!$bottomBar || !(isBottomBarShown() || document.body.classList.contains('controls-visible'))) return false;
+  const bar = $bottomBar.getBoundingClientRect();
+  return isNearBox(x, y, bar, 22, 22, 28, 22) && x <= bar.left + 300;
+}
+
+function isInSecondarySafeBand(x: number, y: number, H = innerHeight): boolean {
+  return (
+    x >= SECONDARY_PLAYLIST_EDGE_MIN_X &&
+    x < SECONDARY_PLAYLIST_EDGE_MAX_X &&
+    isInPlaylistEdgeBand(y, H) &&
+    !isPlaylistEdgeInControls(x, y)
+  );
+}
+
+function resetSecondaryPlaylistEdgeGuard(): void {
+  clearTimeout(secondaryPlaylistEdgeGuard.timer);
+  secondaryPlaylistEdgeGuard.timer = 0;
+  secondaryPlaylistEdgeGuard.enteredAt = 0;
+}
+
+// True once the pointer has stayed long enough. A pointer that then rests opens the panel without another move.
+function dwellBesideSeam(x: number, y: number): boolean {
+  const guard = secondaryPlaylistEdgeGuard;
+  const now = performance.now();
+  guard.x = x;
+  guard.y = y;
+  guard.H = innerHeight;
+  guard.enteredAt ||= now;
+  guard.timer ||= window.setTimeout(() => {
+    guard.timer = 0;
+    if (isSecondaryPlaylistSeamGuarded() && isInSecondarySafeBand(guard.x, guard.y, guard.H)) {
+      setPeek($playlistPanel, true, 'pl');
+    }
+  }, SECONDARY_PLAYLIST_EDGE_DWELL_MS);
+  return now - guard.enteredAt >= SECONDARY_PLAYLIST_EDGE_DWELL_MS;
+}
+
+function isInPlaylistTrigger(x: number, y: number, width: number, seamGuarded: boolean): boolean {
+  if (seamGuarded && isInSecondarySafeBand(x, y)) return dwellBesideSeam(x, y);
+  resetSecondaryPlaylistEdgeGuard();
+  return !seamGuarded && x >= 0 && x < width && isInPlaylistEdgeBand(y) && !isPlaylistEdgeInControls(x, y);
+}
+
+function isFullscreenPlaylistFocusHeld(x: number, y: number): boolean {
+  return (
+    x >= PLAYLIST_PANEL_FULLSCREEN_EDGE_LEAVE_TOLERANCE_X &&
+    x <= PLAYLIST_PANEL_FULLSCREEN_FOCUS_HOLD_X &&
+    isFullscreenEdgeMode() &&
+    isPlaylistPanelActiveState($playlistPanel) &&
+    isInPlaylistEdgeBand(y) &&
+    !isPlaylistEdgeInControls(x, y)
+  );
+}
+
+/** In fullscreen the pointer at the very edge still means the open panel. */
+function isFullscreenPlaylistQueueFocusLockedAtEdge(e?: { clientX?: number; clientY?: number } | null): boolean {
+  return isFullscreenPlaylistFocusHeld(e?.clientX ?? 0, e?.clientY ?? shelfHoverCue?.y ?? innerHeight / 2);
+}
+
+// ---- The rules, on every pointer move ----
+
+function updateSearchPeek(x: number, y: number): void {
+  const peeking = $searchArea.classList.contains('peek');
+  const wanted =
+    y < 66 ||
+    (peeking && isNearElement(x, y, $searchArea, 24, 24, 22, 42)) ||
+    document.activeElement === $input ||
+    !!document.getElementById('upload-tip')?.classList.contains('show') ||
+    isUploadImportActive();
+  if (wanted) {
+    // A reveal under way must not start anew with every move.
+    if (peekTimers.search || (!peeking && !searchPeekRevealPending)) setPeek($searchArea, true, 'search');
+  } else if (peeking ? !peekTimers.search : searchPeekRevealPending) {
+    setPeek($searchArea, false, 'search');
+  }
+}
+
+function updateFxPeek(x: number, y: number): void {
+  const peeking = $fxPanel.classList.contains('peek');
+  if (diyPlayerMode && isInFxZone(x, y, peeking)) {
+    if (!peeking || peekTimers.fx) setPeek($fxPanel, true, 'fx');
+  } else if (peeking && !peekTimers.fx) {
+    setPeek($fxPanel, false, 'fx');
+  }
+}
+
+function isInFxZone(x: number, y: number, peeking: boolean): boolean {
+  const button = $fxFab?.getBoundingClientRect() ?? new DOMRect(innerWidth, innerHeight, 0, 0);
+  if (isNearBox(x, y, button, 18)) return true;
+  if (!peeking) return false;
+  const panel = $fxPanel.getBoundingClientRect();
+  if (isNearBox(x, y, panel, 24)) return true;
+  // The way from one to the other.
+  return x >= Math.min(panel.left, button.left) - 18 && y >= panel.bottom - 10 && y <= button.bottom + 18;
+}
+
+/** Returns whether the pointer is at the panel or at its edge. */
+function updatePlaylistPeek(e: MouseEvent): boolean {
+  const { clientX: x, clientY: y } = e;
+  const panel = $playlistPanel;
+  const active = isPlaylistPanelActiveState(panel);
+  const seamGuarded = isSecondaryPlaylistSeamGuarded();
+  const overHome = emptyHomeActive && !active && !!(e.target as Element | null)?.closest?.('#empty-home');
+  const width = overHome
+    ? PLAYLIST_PANEL_HOME_EDGE_TRIGGER_X
+    : isFullscreenEdgeMode()
+      ? PLAYLIST_PANEL_FULLSCREEN_EDGE_TRIGGER_X
+      : PLAYLIST_PANEL_EDGE_TRIGGER_X;
+  let held = isInPlaylistTrigger(x, y, width, seamGuarded);
+  const atSeam = seamGuarded && x < SECONDARY_PLAYLIST_SEAM_CLOSE_X;
+  if (active) {
+    // Where the panel stands once open, wherever it's sliding now.
+    const box = new DOMRect(panel.offsetLeft, panel.offsetTop, panel.offsetWidth, panel.offsetHeight);
+    const focusRight = box.right + (seamGuarded ? 30 : 42);
+    // Between the edge and the panel.
+    const inBridge =
+      !atSeam &&
+      x >= 0 &&
+      x <= focusRight &&
+      y >= Math.max(0, box.top - 34) &&
+      y <= Math.min(innerHeight, box.bottom + 34);
+    held ||= inBridge || isNearBox(x, y, box, 26, 28, 30, 30);
+    if (!held && panel.classList.contains('peek') && !peekTimers.pl) {
+      const arriving = isPlaylistPanelOpening(panel) && x < focusRight;
+      const outside = !arriving && (atSeam || x > box.right + (seamGuarded ? 28 : 46));
+      if (outside || isPlaylistEdgeInControls(x, y)) setPeek(panel, false, 'pl');
+    }
+  }
+  if (held && (peekTimers.pl || !panel.matches('.peek, .show'))) setPeek(panel, true, 'pl');
+  const focused = held || isFullscreenPlaylistFocusHeld(x, y);
+  return focused && !atSeam;
+}
+
+function chooseFocusZone(e: MouseEvent, atPlaylist: boolean): void {
+  const takesInput = !!shelfManager?.canInteract?.();
+  if (atPlaylist) setFocusZone('queue', true);
+  else if (isShelfContentOpen()) setFocusZone('shelf-detail');
+  else if (takesInput && isSideShelfFocusHit(e)) setFocusZone('shelf-side');
+  else if (takesInput && shelfManager.getMode() === 'stage' && e.clientY > innerHeight * 0.55)
+    setFocusZone('shelf-stage');
+  else setFocusZone(null);
+}
+
+function handlePeekPointerMove(e: MouseEvent): void {
+  const { clientX: x, clientY: y } = e;
+  updateUserCapsuleAutoHideFromPointer(x, y);
+  updateFxFabAutoHideFromPointer(x, y);
+  updateFullscreenDiyPeekFromPointer(x, y);
+  if (document.body.classList.contains('splash-active')) {
+    updateShelfHoverCueFromPointer(null);
+    updateShelfCardHoverSelection(null);
+    setFocusZone(null);
+    return;
+  }
+  updateShelfHoverCueFromPointer(e);
+  updateShelfCardHoverSelection(e);
+  // Who turns the scene and reaches an edge wants no panel there.
+  if (orbit.rotating) return;
+  if (immersiveMode) {
+    updateControlsAutoHideFromPointer(x, y);
+  } else {
+    updateSearchPeek(x, y);
+    updateFxPeek(x, y);
+  }
+  const atPlaylist = updatePlaylistPeek(e);
+  // A pin on a shelf that shows nothing would keep the control bar away.
+  if (!immersiveMode && !shelfManager?.canInteract?.() && !isShelfContentOpen()) {
+    shelfPinnedOpen = false;
+    fx.shelfPinnedOpen = false;
+  }
+  chooseFocusZone(e, atPlaylist);
+}
+
+function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
+  const { clientX: x, clientY: y } = e;
+  if (e.relatedTarget || playlistPanelPinned || !$playlistPanel.matches('.peek, .show')) return;
+  if (x > 12 && x < innerWidth - 2 && y > 2 && y < innerHeight - 2) return;
+  if (x <= 2 && isFullscreenEdgeMode() && isInPlaylistEdgeBand(y)) return;
+  closePlaylistPanelSoft('window-leave');
+}
+
+window.addEventListener('mousemove', handlePeekPointerMove);
+document.addEventListener('mouseleave', closePlaylistPanelOnWindowLeave, true);
+window.addEventListener('blur', () => {
+  if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft('window-blur'), 60);
+});

@@ -1,0 +1,143 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+
+test.use({ viewport: { width: 1100, height: 620 } });
+
+// The scene isn't drawn, so that frames and pointer events come as fast as on a real screen.
+async function openEdges(page: Page) {
+  await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
+  await openPlayer(page);
+  await page.evaluate(async () => {
+    await startupLoginStatusPromise;
+    renderer.render = () => {};
+    applyDiyMode(true, { save: false });
+    document.getElementById('splash')?.remove();
+    document.getElementById('empty-home')?.remove();
+    document.body.classList.remove('splash-active', 'empty-home-active');
+    emptyHomeActive = false;
+  });
+  await page.mouse.move(550, 300);
+  await page.waitForTimeout(300);
+  await page.locator('html.search-glass-ready').waitFor();
+}
+
+const peeking = (page: Page) =>
+  page.evaluate(() => [...document.querySelectorAll('.peek')].map(panel => panel.id).join(' '));
+
+const EDGES = [
+  { panel: 'search-area', at: [550, 30] },
+  { panel: 'playlist-panel', at: [60, 300] },
+  { panel: 'fx-panel', at: [1050, 560] },
+] as const;
+
+for (const { panel, at } of EDGES) {
+  test(`${panel} comes with the very move and leaves a pointer that keeps moving`, async ({ page }) => {
+    await openEdges(page);
+    await page.evaluate(panel => {
+      const note = () => ((window as any).came = document.getElementById(panel)!.classList.contains('peek'));
+      window.addEventListener('mousemove', note, { once: true });
+    }, panel);
+    await page.mouse.move(at[0], at[1]);
+    expect(await page.evaluate(() => (window as any).came)).toBe(true);
+    expect(await peeking(page)).toBe(panel);
+
+    await page.waitForTimeout(800);
+    for (let i = 0; i < 25; i++) {
+      await page.mouse.move(500 + 4 * i, 330);
+      await page.waitForTimeout(16);
+    }
+    expect(await peeking(page)).toBe('');
+  });
+}
+
+test('the playlist panel leaves the control bar and its corner alone', async ({ page }) => {
+  await openEdges(page);
+  const opensAt = async (x: number, y: number) => {
+    await page.mouse.move(x, y);
+    const opened = await peeking(page);
+    await page.mouse.move(550, 300);
+    await page.waitForTimeout(700);
+    return opened;
+  };
+  expect(await opensAt(50, 512)).toBe('');
+  expect(await opensAt(95, 495)).toBe('playlist-panel');
+  await page.evaluate(() => revealBottomControls());
+  await page.waitForTimeout(600);
+  expect(await opensAt(95, 495)).toBe('');
+});
+
+test('a panel stays for whoever comes back in time, opened it with its button or pinned it', async ({ page }) => {
+  await openEdges(page);
+  await page.evaluate(async () => {
+    setPeek($playlistPanel, true, 'pl');
+    setPeek($playlistPanel, false, 'pl');
+    await new Promise(resolve => setTimeout(resolve, 30));
+    setPeek($playlistPanel, true, 'pl');
+  });
+  await page.waitForTimeout(200);
+  expect(await peeking(page)).toBe('playlist-panel');
+
+  await page.evaluate(() => setPlaylistPanelPinned(true, true));
+  await page.mouse.move(900, 300);
+  await page.waitForTimeout(200);
+  expect(await peeking(page)).toBe('playlist-panel');
+
+  await page.evaluate(() => {
+    setPlaylistPanelPinned(false, true);
+    togglePlaylistPanel(true);
+  });
+  await page.waitForTimeout(800);
+  await page.mouse.move(905, 300);
+  await page.waitForTimeout(200);
+  await expect(page.locator('#playlist-panel')).toHaveClass(/show/);
+});
+
+test('beside another display only a pointer that stays opens the playlist panel', async ({ page }) => {
+  await openEdges(page);
+  await page.evaluate(() => {
+    window.desktopWindow = { isDesktop: true };
+    Object.assign(desktopWindowState, { isPrimaryDisplay: false, hasDisplayOnLeft: true });
+  });
+  for (const x of [90, 50, 15, 3]) await page.mouse.move(x, 300);
+  await page.waitForTimeout(350);
+  expect(await peeking(page)).toBe('');
+
+  await page.mouse.move(60, 300);
+  await page.waitForTimeout(100);
+  expect(await peeking(page)).toBe('');
+  await page.waitForTimeout(250);
+  expect(await peeking(page)).toBe('playlist-panel');
+});
+
+test('search waits for new glass only briefly, and not at all once it has been sent away', async ({ page }) => {
+  await openEdges(page);
+  const result = await page.evaluate(async () => {
+    const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+    const shows = () => $searchArea.classList.contains('peek');
+    const never = () => {
+      document.getElementById('search-box')!.style.width = `${200 + Math.random() * 90}px`;
+      setSearchGlassReady(false);
+      setSearchGlassPriming(true); // whoever set it never gets ready
+    };
+    never();
+    setPeek($searchArea, true, 'search');
+    const atOnce = shows();
+    setPeek($searchArea, false, 'search');
+    await wait(250);
+    const sentAway = shows();
+    never();
+    setPeek($searchArea, true, 'search');
+    await wait(250);
+    return { atOnce, sentAway, later: shows() };
+  });
+  expect(result).toEqual({ atOnce: false, sentAway: false, later: true });
+});
+
+test('the search bar stays while its field is in use', async ({ page }) => {
+  await openEdges(page);
+  await page.mouse.move(500, 30);
+  await page.locator('#search-input').click();
+  await page.mouse.move(500, 400);
+  await page.waitForTimeout(300);
+  expect(await peeking(page)).toBe('search-area');
+});
