@@ -8,9 +8,6 @@ type LyricMeshBuildState = any;
 type LyricRowLayerBuildState = any;
 type LyricRowLayerBundle = any;
 type PlaylistCoverRecord = any;
-var SKULL_PRESET_INDEX: any;
-var VorlaneSonicHalmerisk: any;
-var VorlaneSonicWorkshop: any;
 function activateHomeWallpaperPreview(..._: any[]): any {}
 function applyDesktopLyricsState(..._: any[]): any {}
 function applyPodcastDjProfileFromMap(..._: any[]): any {}
@@ -22,10 +19,10 @@ function beginCooperativeLyricMeshBuild(..._: any[]): any {}
 function beginLyricRowLayerGroupBuild(..._: any[]): any {}
 function bindFxPanel(..._: any[]): any {}
 function buildLyricMesh(..._: any[]): any {}
-var canCollectInto: any;
 function cancelCooperativeLyricMeshBuild(..._: any[]): any {}
 function cancelLocalBeatAnalysis(..._: any[]): any {}
 function cancelLyricRowLayerGroupBuild(..._: any[]): any {}
+var canCollectInto: any;
 function claimTamskethPreparedAudioForPlayback(..._: any[]): any {}
 function clearShelfPreviewOnPointerExit(..._: any[]): any {}
 function clearSkullPresetResidue(..._: any[]): any {}
@@ -42,9 +39,9 @@ function finishLyricRowLayerGroupBuild(..._: any[]): any {}
 var gestureActive: any;
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function goHome(..._: any[]): any {}
+function handleConfiguredLocalHotkey(..._: any[]): any {}
 var handLmLastSeen: any;
 var handLmSmooth: any;
-function handleConfiguredLocalHotkey(..._: any[]): any {}
 function hideBeatChip(..._: any[]): any {}
 function idleGuidePointerDown(..._: any[]): any {}
 function idleGuidePointerLeave(..._: any[]): any {}
@@ -81,14 +78,13 @@ function resetLyricRenderUploadFrameBudget(..._: any[]): any {}
 function resetSkullPresetView(..._: any[]): any {}
 function resetTamskethAutoMix(..._: any[]): any {}
 function scheduleBeatAnalysis(..._: any[]): any {}
+var scheduledBeatFlag = false;
+var scheduledBeatPulse = 0;
 function schedulePodcastDjAnalysis(..._: any[]): any {}
 function scheduleQueueBeatPrefetch(..._: any[]): any {}
 function scheduleTamskethAutoMixPrepare(..._: any[]): any {}
-var scheduledBeatFlag = false;
-var scheduledBeatPulse = 0;
 function setHomeControlsLocked(..._: any[]): any {}
 function setImmersiveMode(..._: any[]): any {}
-function setLyricTrackTarget(..._: any[]): any {}
 function setRange(..._: any[]): any {}
 function setShelfMode(..._: any[]): any {}
 function setShelfPinnedOpen(..._: any[]): any {}
@@ -107,6 +103,7 @@ function shouldVorlaneMobileLockLyrics(..._: any[]): any {}
 function showBeatChip(..._: any[]): any {}
 function showLoginModal(..._: any[]): any {}
 function showVisualGuideStep(..._: any[]): any {}
+var SKULL_PRESET_INDEX: any;
 var skullBeatFlash: any;
 var skullLyricMouthForward: any;
 var skullLyricMouthLocal: any;
@@ -139,7 +136,6 @@ function updateCustomBackgroundControls(..._: any[]): any {}
 function updateEmptyHomeVisibility(..._: any[]): any {}
 function updateLoginNodeGraphUi(..._: any[]): any {}
 function updateLoginProviderUi(..._: any[]): any {}
-function updateLyricMeshProgress(..._: any[]): any {}
 function updateLyricRowLayers(..._: any[]): any {}
 function updateLyricsHighlight(..._: any[]): any {}
 function updateShelfCardHoverSelection(..._: any[]): any {}
@@ -148,5 +144,7 @@ function updateSkullParticleLayer(..._: any[]): any {}
 function updateSonicGroundColorControls(..._: any[]): any {}
 function updateSonicSeriesControlVisibility(..._: any[]): any {}
 function updateSonicWorkshopColorControls(..._: any[]): any {}
+var VorlaneSonicHalmerisk: any;
+var VorlaneSonicWorkshop: any;
 function waitForHomeDiscoverIdle(..._: any[]): any {}
 var wallpaperEngineNativeSessionId: any;

@@ -44,7 +44,7 @@ function trimRuntimeCaches(reason?: string, aggressive = false) {
     trimKeyedCache(djBeatMapCache, limits.djBeatMaps, key => maps.has(key));
 
   if (aggressive) {
-    stageLyricTrackCache = { key: '', entries: [], lineMap: null, start: 0, end: -1, lightweight: false };
+    stageLyricTrackCache = emptyStageLyricTrackCache();
     try {
       renderer.renderLists.dispose();
     } catch {}

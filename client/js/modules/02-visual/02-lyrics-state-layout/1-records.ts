@@ -176,9 +176,19 @@ interface LyricMeshData {
   trackScrollWindowKey?: string;
   trackScrollSnapUntil?: number;
   trackTargetCommittedAt?: number;
+  // A line that waits for its rows, and how far it's sung meanwhile.
   trackPendingPayload?: StageLyricPayload | null;
-  trackPendingProgress?: number;
+  trackPendingProgress?: { value: number; nativeKaraoke: boolean } | null;
+
+  // The whole song's track grows while it's shown: how its rows are drawn, and the lines that have one.
   trackPersistent?: boolean;
+  persistentMaskLayout?: LyricLayoutOverride;
+  trackResidentRows?: Map<string, LyricRowLayer>;
+  trackResidentStart?: number;
+  trackResidentEnd?: number;
+  trackResidentPrimaryCount?: number;
+  // Where it grows next, as seen from the shown line.
+  trackTextRunwayDirection?: 'next' | 'previous';
 }
 
 // A lyric mesh's own motion, in its group's user data.

@@ -1,0 +1,320 @@
+// The lyric clock, and the builds that fill the prewarm slot. A small mesh is built in one go; a track grows by one short
+// slice after each painted frame, so that the picture never waits for it.
+
+interface StageLyricPrewarmJob {
+  state: LyricMeshBuildState;
+  payload: StageLyricPayload;
+  // The style that it's drawn in, and the request that it's for.
+  guardKey: string;
+  token: number;
+  lightweight: boolean;
+  startedAt: number;
+  lastPhase: string;
+  // All parts are drawn: the next slice puts them together.
+  readyToFinish: boolean;
+}
+
+// Reasons that paint an empty stage: a page of the track is there soonest.
+const STAGE_LYRIC_FIRST_PAINT_REASONS = [
+  'intro-first-line',
+  'renderLyrics',
+  'renderLyrics-title',
+  'toggleLyricsPanel',
+  'setParticleLyricsSilently',
+  'track-demand-light',
+  'startup-restore',
+  'startup-restore-lyrics',
+  'playback-resume',
+  'playback-started',
+];
+// A request replaces a waiting one that would begin more than this much later.
+const STAGE_LYRIC_SOONER_MS = 8;
+const STAGE_LYRIC_SLICE_MS = 4.2;
+// A slice begins another phase within this time, so that many tiny ones don't take a frame each.
+const STAGE_LYRIC_NEXT_PHASE_MS = 1.5;
+
+// Until then, an empty stage prepares the first line whatever the clock says.
+var stageLyricTrackSwitchBootstrapUntil = 0;
+// Of the last build, to look at in the console.
+var __vorlaneLyricBuildStats = freshStageLyricBuildStats();
+
+// ---- The clock, and the line to prepare ----
+
+/** The clock of every wait and deadline of the stage lyrics. */
+function stageLyricNowMs(): number {
+  return performance.now();
+}
+
+/** The time that the stage shows: a dragged position, one that's being restored, or the audio's. */
+function stageLyricPlaybackSeconds(): number {
+  const seconds = getProgressDragPreviewSeconds() ?? stageLyricRestoreWarmupSeconds() ?? audio?.currentTime;
+  return Math.max(0, seconds || 0);
+}
+
+/** Whether the stage shows the line of that time, drawn completely. A seek holds its preview until then. */
+function stageLyricProgressSeekVisualReady(seconds: number): boolean {
+  const { current, currentIdx: shownIndex } = stageLyrics;
+  if (!lyricsLines.length || !current) return false;
+  const index = findStageLyricIndexAtTime(getAdjustedLyricPlaybackTime(Math.max(0, seconds || 0)));
+  if (index < 0) return shownIndex === STAGE_LYRIC_INTRO;
+  if (shownIndex !== index) return false;
+  const data = current.userData.lyric;
+  if (!data?.trackPersistent) return true;
+  return (
+    data.trackTargetLineIndex === index &&
+    !data.trackPendingPayload &&
+    stageLyricPersistentTargetRowsReady(current, index)
+  );
+}
+
+function chooseStageLyricPrewarmIndex(): number {
+  const switching = stageLyricTrackSwitchBootstrapUntil > stageLyricNowMs() && stageLyrics.currentIdx < 0;
+  return switching && lyricsLines.length ? 0 : stageLyricIndexForSeconds(stageLyricPlaybackSeconds());
+}
+
+/** Where lines show one at a time, the one to begin with; -1 elsewhere. */
+function stageLyricSingleLineBootstrapIndex(): number {
+  if (!lyricsLines.length || stageLyricMultiLineWarmupLoad()) return -1;
+  const { currentIdx: shownIndex } = stageLyrics;
+  return shownIndex >= 0 ? Math.min(shownIndex, lyricsLines.length - 1) : chooseStageLyricPrewarmIndex();
+}
+
+function stageLyricLightPrewarmReason(reason = ''): boolean {
+  return STAGE_LYRIC_FIRST_PAINT_REASONS.includes(reason) || /^quality-switch/i.test(reason);
+}
+
+function stageLyricShouldBuildCooperatively(payload: StageLyricPayload): boolean {
+  return !stageLyricPayloadIsSingleLine(payload) && (payload.trackEntries?.length ?? 0) > 2;
+}
+
+// ---- Requests ----
+
+function scheduleStageLyricPrewarm(reason?: string, delay?: number): void {
+  const first = stageLyricSingleLineBootstrapIndex();
+  scheduleStageLyricPrewarmForIndex(first < 0 ? null : first, reason, delay);
+}
+
+/** Prepares the line's mesh after `delay` ms; null leaves the choice of the line to that moment. */
+function scheduleStageLyricPrewarmForIndex(targetIndex?: number | null, reason = '', delay = 90): void {
+  const slot = stageLyricPrewarm;
+  const line = targetIndex == null ? null : clampRange(Math.round(targetIndex), 0, Math.max(0, lyricsLines.length - 1));
+  const lightweight = stageLyricLightPrewarmReason(reason);
+  const wait = Math.max(0, delay);
+  if (lightweight && stageLyricPrewarmFullCanServeIndex(line ?? chooseStageLyricPrewarmIndex())) return;
+  if (!lightweight && stageLyricLightweightPrewarmAwaitingTakeover()) {
+    queueStageLyricFullTrackWarmupRetry(reason, wait);
+    return;
+  }
+
+  const dueAt = stageLyricNowMs() + wait;
+  if (slot.targetIndex === line && slot.lightweight === lightweight) {
+    if (slot.build || (slot.timer && !isSoonerStageLyricRequest(dueAt, slot.dueAt))) return;
+  }
+  clearTimeout(slot.timer);
+  cancelStageLyricPrewarmBuildOnly();
+  const token = ++slot.token;
+  if (!stageLyricsWanted()) {
+    disposeStageLyricPrewarmMesh();
+    return;
+  }
+  slot.targetIndex = line;
+  slot.lightweight = lightweight;
+  slot.dueAt = dueAt;
+  slot.timer = setTimeout(() => {
+    slot.timer = slot.dueAt = 0;
+    if (token === slot.token && stageLyricsWanted()) {
+      prepareStageLyricLine(line ?? chooseStageLyricPrewarmIndex(), lightweight, reason);
+    }
+  }, wait);
+}
+
+function isSoonerStageLyricRequest(dueAt: number, pendingDueAt: number): boolean {
+  return dueAt < pendingDueAt - STAGE_LYRIC_SOONER_MS;
+}
+
+function prepareStageLyricLine(index: number, lightweight: boolean, reason: string): void {
+  const slot = stageLyricPrewarm;
+  if (lightweight && stageLyricPrewarmFullCanServeIndex(index)) return;
+  const payload = buildStageLyricDisplayPayload(index, { lightweightTrack: lightweight });
+  const key = stageLyricPreparedKey(payload);
+  if (!payload || !key || stageLyricCurrentMeshAlreadyPreparedForPayload(payload)) {
+    if (slot.mesh) disposeStageLyricPrewarmMesh();
+    return;
+  }
+  if (slot.mesh && slot.key === key) return;
+  dropPreparedStageLyricMesh();
+  try {
+    if (stageLyricShouldBuildCooperatively(payload)) startStageLyricCooperativePrewarm(payload, lightweight, reason);
+    else installStageLyricPrewarmMesh(buildLyricMesh(payload), key, lightweight);
+  } catch {
+    disposeStageLyricPrewarmMesh(); // the next request begins anew
+  }
+}
+
+function installStageLyricPrewarmMesh(mesh: LyricMesh, key: string, lightweight: boolean): void {
+  hidePreparedStageLyricMesh(mesh);
+  stageLyricPrewarm.mesh = mesh;
+  stageLyricPrewarm.key = key;
+  stageLyricPrewarm.lightweight = lightweight;
+  clearStageLyricWarmup();
+  // Meanwhile the song's track may have come to the stage: then it needs rows, not a second one.
+  if (!lightweight && growShownStageLyricTrack('discard-full-track-takeover')) disposeStageLyricPrewarmMesh();
+}
+
+// ---- Builds in slices ----
+
+function startStageLyricCooperativePrewarm(payload: StageLyricPayload, lightweight: boolean, reason: string): void {
+  cancelStageLyricPrewarmBuildOnly();
+  const state = beginCooperativeLyricMeshBuild(payload);
+  const job: StageLyricPrewarmJob = {
+    state,
+    payload,
+    guardKey: stageLyricPrewarmBuildGuardKey(),
+    token: stageLyricPrewarm.token,
+    lightweight,
+    startedAt: stageLyricNowMs(),
+    lastPhase: 'queued',
+    readyToFinish: false,
+  };
+  stageLyricPrewarm.build = job;
+  const { totalRows, totalPhases } = state;
+  __vorlaneLyricBuildStats = {
+    ...freshStageLyricBuildStats(),
+    active: true,
+    reason,
+    lightweight,
+    totalRows,
+    totalPhases,
+    lastPhase: 'queued',
+  };
+  scheduleStageLyricCooperativeWork(job, 0);
+}
+
+/** The next slice runs `delay` ms from now, right after a frame has been painted. */
+function scheduleStageLyricCooperativeWork(job: StageLyricPrewarmJob, delay = 0): void {
+  const slot = stageLyricPrewarm;
+  if (slot.build !== job) return;
+  const runIn = (ms: number) => {
+    slot.workTimer = setTimeout(() => runStageLyricCooperativePrewarm(job), ms);
+  };
+  const afterPaint = () => {
+    slot.workTimer = 0;
+    if (document.hidden) {
+      runIn(12);
+      return;
+    }
+    slot.workRaf = requestAnimationFrame(() => {
+      slot.workRaf = 0;
+      runIn(0);
+    });
+  };
+  if (delay > 0) slot.workTimer = setTimeout(afterPaint, delay);
+  else afterPaint();
+}
+
+function runStageLyricCooperativePrewarm(job: StageLyricPrewarmJob): void {
+  stageLyricPrewarm.workTimer = 0;
+  if (stageLyricPrewarm.build !== job) return;
+  if (!stageLyricPrewarmJobIsCurrent(job)) {
+    cancelStageLyricPrewarmBuildOnly();
+    return;
+  }
+  if (stageLyricShouldYieldToPendingInput()) {
+    scheduleStageLyricCooperativeWork(job, 16);
+    return;
+  }
+  if (job.readyToFinish) {
+    finishStageLyricCooperativePrewarm(job);
+    return;
+  }
+  const start = stageLyricNowMs();
+  let chunkMs = 0;
+  try {
+    while (!job.readyToFinish && chunkMs < STAGE_LYRIC_NEXT_PHASE_MS) {
+      job.readyToFinish = stepCooperativeLyricMeshBuild(job.state, 1, STAGE_LYRIC_SLICE_MS);
+      chunkMs = stageLyricNowMs() - start;
+    }
+  } catch {
+    cancelStageLyricPrewarmBuildOnly();
+    return;
+  }
+  job.lastPhase = job.state.lastPhase;
+  updateStageLyricBuildStats(job, true, chunkMs);
+  scheduleStageLyricCooperativeWork(job, stageLyricCooperativeNextDelay(job, chunkMs));
+}
+
+function stageLyricPrewarmJobIsCurrent(job: StageLyricPrewarmJob): boolean {
+  return (
+    job.token === stageLyricPrewarm.token && stageLyricsWanted() && job.guardKey === stageLyricPrewarmBuildGuardKey()
+  );
+}
+
+function finishStageLyricCooperativePrewarm(job: StageLyricPrewarmJob): void {
+  if (stageLyricPrewarm.build !== job) return;
+  const start = stageLyricNowMs();
+  let mesh: LyricMesh | null;
+  try {
+    mesh = finishCooperativeLyricMeshBuild(job.state);
+  } catch {
+    cancelStageLyricPrewarmBuildOnly();
+    return;
+  }
+  stageLyricPrewarm.build = null;
+  job.lastPhase = 'mesh-finalize';
+  if (mesh) {
+    // The cover may have brought new colours since the build began.
+    applyLyricPaletteToMesh(mesh);
+    dropPreparedStageLyricMesh();
+    installStageLyricPrewarmMesh(mesh, stageLyricPreparedKey(job.payload), job.lightweight);
+  }
+  updateStageLyricBuildStats(job, false, stageLyricNowMs() - start);
+}
+
+/** Slices that ran long leave the next frames alone. */
+function stageLyricCooperativeNextDelay(job: Pick<StageLyricPrewarmJob, 'lightweight'>, chunkMs: number): number {
+  if (chunkMs >= 8) return 24;
+  if (chunkMs >= 5) return 14;
+  if (chunkMs >= 3.5) return 8;
+  return job.lightweight ? 0 : 6;
+}
+
+/** Whether the browser says that input waits, pointer moves included. Not every browser does. */
+function stageLyricShouldYieldToPendingInput(): boolean {
+  const { scheduling } = navigator as { scheduling?: { isInputPending?(options: object): boolean } };
+  return scheduling?.isInputPending?.({ includeContinuous: true }) ?? false;
+}
+
+function freshStageLyricBuildStats() {
+  return {
+    active: false,
+    reason: '',
+    lightweight: false,
+    totalRows: 0,
+    totalPhases: 0,
+    builtRows: 0,
+    builtPhases: 0,
+    lastPhase: '',
+    lastChunkMs: 0,
+    maxChunkMs: 0,
+    // The longest slice of each phase.
+    phaseMaxMs: {} as Record<string, number>,
+    elapsedMs: 0,
+    lastBuildMs: 0,
+  };
+}
+
+function updateStageLyricBuildStats(job: StageLyricPrewarmJob, active: boolean, chunkMs: number): void {
+  const stats = __vorlaneLyricBuildStats;
+  const { state, lastPhase } = job;
+  stats.active = active;
+  stats.totalRows = state.totalRows;
+  stats.totalPhases = state.totalPhases;
+  stats.builtRows = state.rowState?.cursor ?? (active ? stats.builtRows : state.totalRows);
+  stats.builtPhases = state.completedPhases;
+  stats.lastPhase = lastPhase;
+  stats.lastChunkMs = chunkMs;
+  stats.maxChunkMs = Math.max(stats.maxChunkMs, chunkMs);
+  stats.phaseMaxMs[lastPhase] = Math.max(stats.phaseMaxMs[lastPhase] ?? 0, chunkMs);
+  stats.elapsedMs = stageLyricNowMs() - job.startedAt;
+  if (!active) stats.lastBuildMs = stats.elapsedMs;
+}

@@ -1,0 +1,221 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+
+declare global {
+  // The row builds, like "148-175 text 56": lines, whether with shadow and glow, and rows drawn. What of them was freed.
+  var rowBuilds: string[];
+  var freed: Set<THREE.Object3D>;
+}
+
+// A song of 200 translated lines, five shown, whose line 10 stands on a track of one page. Rows are empty planes that
+// take a step each; time stands still unless a test runs it.
+test.beforeEach(async ({ page }) => {
+  await page.clock.install();
+  await page.setViewportSize({ width: 480, height: 300 });
+  await openPlayer(page);
+  await page.evaluate(() => {
+    interface FakeBuild extends Pick<LyricMeshData, 'rowLayers'> {
+      entries: StageLyricEntry[];
+      textOnly: boolean;
+    }
+    const plane = () => new THREE.Mesh(new THREE.PlaneGeometry(), new THREE.MeshBasicMaterial());
+    const makeRow = (entry: StageLyricEntry, textOnly: boolean) => {
+      const effect = textOnly ? null : plane();
+      return {
+        mesh: plane(),
+        readability: effect,
+        glow: effect && plane(),
+        isTranslation: !!entry.translationLine,
+        isPrimary: !entry.translationLine,
+        lineIndex: entry.lineIndex,
+        parentIndex: entry.parentIndex,
+        virtualIndex: entry.translationLine
+          ? lyricTranslationVirtualIndex(entry.parentIndex!)
+          : lyricPrimaryVirtualIndex(entry.lineIndex!),
+      } as unknown as LyricRowLayer;
+    };
+    Object.assign(window, {
+      rowBuilds: [],
+      freed: new Set(),
+      animate() {},
+      disposeLyricMesh: (object?: THREE.Object3D | null) => object && freed.add(object),
+      releaseLyricRowQuality() {},
+      lyricTranslationAnchoredY: (row: LyricRowLayer, ...[, , step, , offset]: number[]) =>
+        (offset - row.virtualIndex) * step,
+      stableStageLyricRowMaskLayout: () => ({ fontSize: 128, lineHeight: 128 }),
+      setLyricTrackTarget: (mesh: LyricMesh, payload: StageLyricPayload) => {
+        Object.assign(mesh.userData.lyric, { trackTargetLineIndex: payload.trackIndex, trackPendingPayload: null });
+        return true;
+      },
+      beginLyricRowLayerGroupBuild: (payload: StageLyricPayload): FakeBuild => {
+        const { trackStart, trackEnd, trackTextOnly: textOnly, trackEntries: entries } = payload;
+        rowBuilds.push(`${trackStart}-${trackEnd} ${textOnly ? 'text' : 'effects'} ${entries!.length}`);
+        return { entries: entries!, textOnly, rowLayers: [] };
+      },
+      stepLyricRowLayerGroupBuild: (build: FakeBuild) => {
+        const entry = build.entries[build.rowLayers.length];
+        build.rowLayers.push(makeRow(entry, build.textOnly));
+        return build.rowLayers.length === build.entries.length;
+      },
+      finishLyricRowLayerGroupBuild: (build: FakeBuild) => ({ rows: build.rowLayers, group: new THREE.Group() }),
+      cancelLyricRowLayerGroupBuild: () => rowBuilds.push('cancelled'),
+    });
+
+    Object.assign(fx, { particleLyrics: true, lyricDisplayMode: 'cinema', lyricTranslationMode: 'multi' });
+    lyricsLines = Array.from({ length: 200 }, (_, i) => ({
+      t: 2 * i,
+      duration: 2,
+      text: `line ${i}`,
+      charCount: 6,
+      translation: `第${i}句`,
+    }));
+    const payload = buildStageLyricDisplayPayload(10, { lightweightTrack: true })!;
+    const mesh = new THREE.Group() as LyricMesh;
+    const target = lyricPrimaryVirtualIndex(10);
+    const lyric = {
+      usesTrack: true,
+      displayMode: payload.mode,
+      trackKey: payload.trackKey,
+      trackTargetLineIndex: 10,
+      trackTargetVirtualIndex: target,
+      trackScrollOffset: target,
+      lineWorldStep: 0.4,
+      rowLayerGroup: new THREE.Group(),
+      rowLayers: payload.trackEntries!.map(entry => makeRow(entry, false)),
+    };
+    for (const row of lyric.rowLayers) row.mesh.position.y = (target - row.virtualIndex) * 0.4;
+    Object.assign(mesh.userData, { payload, lyric });
+    stageLyrics.current = mesh;
+    stageLyrics.currentIdx = 10;
+    initializeStageLyricPersistentTrack(mesh, payload);
+  });
+  await page.clock.pauseAt(Date.now() + 60_000);
+});
+
+const builds = (page: Page) => page.evaluate(() => rowBuilds.splice(0));
+
+// As the track scroll does for a line that isn't ready.
+const seek = (page: Page, line: number) =>
+  page.evaluate(index => {
+    const mesh = stageLyrics.current!;
+    mesh.userData.lyric.trackPendingPayload = buildStageLyricDisplayPayload(index);
+    ensureStageLyricPersistentTrackRows(mesh, index, { urgent: true });
+  }, line);
+
+test('a page grows to the whole song, whose text stays when lines far away lose their glow', async ({ page }) => {
+  await page.clock.runFor(10_000);
+  const all = await builds(page);
+  // The page held the lines 5 to 13. After the text ahead, the rest comes in chunks.
+  expect(all.slice(0, 2)).toEqual(['2-36 text 52', '37-60 text 48']);
+  expect(all.filter(build => !/text/.test(build))).toEqual([]);
+
+  const track = () =>
+    page.evaluate(() => {
+      const data = stageLyrics.current!.userData.lyric;
+      const lit = data.rowLayers.filter(row => row.glow).map(row => row.lineIndex!);
+      const ordered = data.rowLayers.every((row, i, rows) => !i || row.virtualIndex > rows[i - 1].virtualIndex);
+      const span = [data.trackResidentStart, data.trackResidentEnd, data.trackResidentPrimaryCount];
+      return { rows: data.rowLayers.length, ordered, span, lit: [Math.min(...lit), Math.max(...lit)] };
+    });
+  expect(await track()).toEqual({ rows: 400, ordered: true, span: [0, 199, 200], lit: [5, 13] });
+
+  await page.evaluate(() => {
+    stageLyrics.current!.userData.lyric.trackTargetLineIndex = 100;
+    ensureStageLyricPersistentTrackRows(stageLyrics.current, 100);
+  });
+  await page.clock.runFor(1000);
+  expect(await builds(page)).toEqual(['98-102 effects 10']);
+  expect(await track()).toMatchObject({ rows: 400, lit: [98, 102] });
+});
+
+test('after a jump, the lines around it come first, and the line takes the stage once they have been drawn', async ({
+  page,
+}) => {
+  await builds(page);
+  await seek(page, 150);
+  await page.clock.runFor(1200);
+  // The rest of the song waits until the jump has ended.
+  expect(await builds(page)).toEqual(['cancelled', '148-175 text 56', '142-176 text 14', '148-152 effects 10']);
+  const commits = await page.evaluate(() => {
+    const mesh = stageLyrics.current!;
+    const rows = mesh.userData.lyric.rowLayers.filter(row => Math.abs(row.lineIndex! - 150) <= 2);
+    return rows
+      .map(row => {
+        const early = commitStageLyricPersistentPendingTarget(mesh);
+        row.renderLineUploaded = true;
+        return early;
+      })
+      .concat(commitStageLyricPersistentPendingTarget(mesh));
+  });
+  expect(commits).toEqual([...Array(10).fill(false), true]);
+});
+
+test('a fast song gets its glow, too', async ({ page }) => {
+  await page.clock.runFor(10_000);
+  await builds(page);
+  for (let line = 60; line < 70; line++) {
+    await page.evaluate(index => {
+      stageLyrics.current!.userData.lyric.trackTargetLineIndex = index;
+      ensureStageLyricPersistentTrackRows(stageLyrics.current, index);
+    }, line);
+    await page.clock.runFor(50);
+  }
+  const lit = await page.evaluate(() => stageLyrics.current!.userData.lyric.rowLayers.filter(row => row.glow).length);
+  expect(lit).toBeGreaterThanOrEqual(10);
+  expect(await builds(page)).not.toContain('cancelled');
+});
+
+test('while the progress bar is dragged, only the lines where it rests are built', async ({ page }) => {
+  await page.evaluate(() => {
+    cancelStageLyricResidentBuild();
+    Object.assign(window, { isProgressDragPreviewActive: () => true });
+  });
+  await builds(page);
+  for (let line = 100; line < 110; line++) await seek(page, line);
+  expect(await builds(page)).toEqual([]);
+  await page.clock.runFor(66);
+  expect(await builds(page)).toEqual(['107-111 text 10']);
+  await page.clock.runFor(3000);
+  expect(await builds(page)).toEqual(['103-115 text 16', '116-121 text 12', '107-111 effects 10']);
+});
+
+test('rows join where the track stands on the screen, and never a track that has left', async ({ page }) => {
+  const joined = await page.evaluate(() => {
+    cancelStageLyricResidentBuild();
+    const data = stageLyrics.current!.userData.lyric;
+    // The shown rows still stand half a slot above their places.
+    for (const row of data.rowLayers) row.mesh.position.y += 0.2;
+    startStageLyricResidentBuild(stageLyrics.current!, 20, 20, 20);
+    return data.rowLayers.length;
+  });
+  await page.clock.runFor(100);
+  const late = await page.evaluate(() => {
+    const { rowLayers } = stageLyrics.current!.userData.lyric;
+    const [shown, row] = [5, 20].map(line => rowLayers.find(each => each.isPrimary && each.lineIndex === line)!);
+    return (shown.mesh.position.y - row.mesh.position.y) / (row.virtualIndex - shown.virtualIndex);
+  });
+  expect(late).toBeCloseTo(0.4);
+
+  const left = await page.evaluate(() => {
+    const mesh = stageLyrics.current!;
+    const data = mesh.userData.lyric;
+    cancelStageLyricResidentBuild();
+    const rows = data.rowLayers.length;
+    startStageLyricResidentBuild(mesh, 90, 90, 90);
+    const job = stageLyricResidentBuild.job!;
+    stageLyrics.current = new THREE.Group() as LyricMesh;
+    runStageLyricResidentBuild(job);
+    return { added: data.rowLayers.length - rows, running: stageLyricResidentBuild.job, cancelled: rowBuilds.at(-1) };
+  });
+  expect(left).toEqual({ added: 0, running: null, cancelled: 'cancelled' });
+  expect(joined).toBe(18);
+
+  // New lyrics are there before their track.
+  const grows = await page.evaluate(() => {
+    const mesh = new THREE.Group() as LyricMesh;
+    Object.assign(mesh.userData, { lyric: { trackPersistent: true, trackKey: 'old', rowLayers: [] } });
+    stageLyrics.current = mesh;
+    return ensureStageLyricPersistentTrackRows(mesh, 3);
+  });
+  expect(grows).toBe(false);
+});
