@@ -4,9 +4,6 @@
 type BeatEvent = any;
 type BeatMap = any;
 type LocalBeatCacheEntry = any;
-type LyricMeshBuildState = any;
-type LyricRowLayerBuildState = any;
-type LyricRowLayerBundle = any;
 type PlaylistCoverRecord = any;
 function activateHomeWallpaperPreview(..._: any[]): any {}
 function applyDesktopLyricsState(..._: any[]): any {}
@@ -15,13 +12,8 @@ function applySkullCameraPose(..._: any[]): any {}
 function applyStartupStarfieldPreset(..._: any[]): any {}
 function applyWallpaperModeState(..._: any[]): any {}
 function beatMapSongKey(..._: any[]): any {}
-function beginCooperativeLyricMeshBuild(..._: any[]): any {}
-function beginLyricRowLayerGroupBuild(..._: any[]): any {}
 function bindFxPanel(..._: any[]): any {}
-function buildLyricMesh(..._: any[]): any {}
-function cancelCooperativeLyricMeshBuild(..._: any[]): any {}
 function cancelLocalBeatAnalysis(..._: any[]): any {}
-function cancelLyricRowLayerGroupBuild(..._: any[]): any {}
 var canCollectInto: any;
 function claimTamskethPreparedAudioForPlayback(..._: any[]): any {}
 function clearShelfPreviewOnPointerExit(..._: any[]): any {}
@@ -34,8 +26,6 @@ function closeUserModal(..._: any[]): any {}
 function customBackgroundUsesAlbumCover(..._: any[]): any {}
 function disposeLyricQualityOwner(..._: any[]): any {}
 function finalizeLyricQualitySelectionFrame(..._: any[]): any {}
-function finishCooperativeLyricMeshBuild(..._: any[]): any {}
-function finishLyricRowLayerGroupBuild(..._: any[]): any {}
 var gestureActive: any;
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function goHome(..._: any[]): any {}
@@ -56,7 +46,6 @@ function isSideShelfFocusHit(..._: any[]): any {}
 function isSkullShelfCompositionActive(..._: any[]): any {}
 function loadHomeDiscover(..._: any[]): any {}
 function loadSkullParticleAsset(..._: any[]): any {}
-function lyricTranslationAnchoredY(..._: any[]): any {}
 function maybeRunStartupLoginGuide(..._: any[]): any {}
 function maybeRunStartupVisualGuide(..._: any[]): any {}
 function maybeShowUploadTipOnce(..._: any[]): any {}
@@ -66,7 +55,6 @@ function openProviderLogin(..._: any[]): any {}
 function placeFxFloatingPanel(..._: any[]): any {}
 function prepareLocalBeatAnalysis(..._: any[]): any {}
 function prewarmHomeWallpaperPreview(..._: any[]): any {}
-function primeLyricMeshOpacity(..._: any[]): any {}
 function pushDesktopLyricsState(..._: any[]): any {}
 function readBeatDiskCache(..._: any[]): any {}
 function readHotkeySettings(..._: any[]): any {}
@@ -113,9 +101,6 @@ var skullParticleGroup: any;
 var skullWheelZoom: any;
 var skullWheelZoomTarget: any;
 var sonicAudioMonitorState: any = {};
-function stableStageLyricRowMaskLayout(..._: any[]): any {}
-function stepCooperativeLyricMeshBuild(..._: any[]): any {}
-function stepLyricRowLayerGroupBuild(..._: any[]): any {}
 function stepSonicAudioMonitor(..._: any[]): any {}
 function suppressShelfPreviewForPlaybackSwitch(..._: any[]): any {}
 function switchPlaybackVisualToNadri(..._: any[]): any {}
