@@ -23,9 +23,8 @@ function closeLoginModal(..._: any[]): any {}
 function closeUpdatePanel(..._: any[]): any {}
 function closeUploadTip(..._: any[]): any {}
 function closeUserModal(..._: any[]): any {}
+function consumeLyricRenderUploadFrameBudget(..._: any[]): any {}
 function customBackgroundUsesAlbumCover(..._: any[]): any {}
-function disposeLyricQualityOwner(..._: any[]): any {}
-function finalizeLyricQualitySelectionFrame(..._: any[]): any {}
 var gestureActive: any;
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function goHome(..._: any[]): any {}
@@ -40,7 +39,6 @@ function idleGuidePointerUp(..._: any[]): any {}
 function idleGuideWheel(..._: any[]): any {}
 function initIdleGuideCanvas(..._: any[]): any {}
 function initUpdatePreview(..._: any[]): any {}
-function invalidateLyricQualityTextures(..._: any[]): any {}
 function isPortraitShelfViewport(..._: any[]): any {}
 function isSideShelfFocusHit(..._: any[]): any {}
 function isSkullShelfCompositionActive(..._: any[]): any {}
@@ -60,7 +58,6 @@ function readBeatDiskCache(..._: any[]): any {}
 function readHotkeySettings(..._: any[]): any {}
 function readLocalBeatMapCache(..._: any[]): any {}
 function readLocalBeatPrefs(..._: any[]): any {}
-function releaseLyricRowQuality(..._: any[]): any {}
 function renderHomeDiscover(..._: any[]): any {}
 function resetLyricRenderUploadFrameBudget(..._: any[]): any {}
 function resetSkullPresetView(..._: any[]): any {}

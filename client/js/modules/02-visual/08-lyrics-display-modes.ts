@@ -74,9 +74,13 @@ function lyricDisplayLineCountForMode(mode: unknown): number {
 
 /** The lines shown, top to bottom, counted from the current one. */
 function lyricDisplayOffsetsForMode(mode: unknown): number[] {
-  const count = lyricDisplayLineCountForMode(mode);
-  const above = mode === 'dual' ? 0 : Math.floor(count / 2);
-  return Array.from({ length: count }, (_, i) => i - above);
+  const above = lyricDisplayLinesAbove(mode);
+  return Array.from({ length: lyricDisplayLineCountForMode(mode) }, (_, i) => i - above);
+}
+
+/** How many of them stand above the current one. */
+function lyricDisplayLinesAbove(mode: unknown): number {
+  return mode === 'dual' ? 0 : Math.floor(lyricDisplayLineCountForMode(mode) / 2);
 }
 
 // ---- Settings ----
