@@ -23,7 +23,6 @@ function closeLoginModal(..._: any[]): any {}
 function closeUpdatePanel(..._: any[]): any {}
 function closeUploadTip(..._: any[]): any {}
 function closeUserModal(..._: any[]): any {}
-function consumeLyricRenderUploadFrameBudget(..._: any[]): any {}
 function customBackgroundUsesAlbumCover(..._: any[]): any {}
 var gestureActive: any;
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
@@ -59,7 +58,6 @@ function readHotkeySettings(..._: any[]): any {}
 function readLocalBeatMapCache(..._: any[]): any {}
 function readLocalBeatPrefs(..._: any[]): any {}
 function renderHomeDiscover(..._: any[]): any {}
-function resetLyricRenderUploadFrameBudget(..._: any[]): any {}
 function resetSkullPresetView(..._: any[]): any {}
 function resetTamskethAutoMix(..._: any[]): any {}
 function scheduleBeatAnalysis(..._: any[]): any {}
@@ -118,7 +116,7 @@ function updateCustomBackgroundControls(..._: any[]): any {}
 function updateEmptyHomeVisibility(..._: any[]): any {}
 function updateLoginNodeGraphUi(..._: any[]): any {}
 function updateLoginProviderUi(..._: any[]): any {}
-function updateLyricRowLayers(..._: any[]): any {}
+var updateLyricRow: any;
 function updateLyricsHighlight(..._: any[]): any {}
 function updateShelfCardHoverSelection(..._: any[]): any {}
 function updateShelfHoverCueFromPointer(..._: any[]): any {}

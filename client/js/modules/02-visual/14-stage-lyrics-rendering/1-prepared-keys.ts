@@ -44,6 +44,7 @@ var stageLyricPrewarm: StageLyricPrewarmSlot = {
 function stageLyricPrewarmStyleKey({ omitLivePalette = false } = {}): string {
   const scaled = (value: number, factor: number, missing = 0) => Math.round((Number(value) || missing) * factor);
   const { primary, secondary, highlight, glowColor } = stageLyrics.palette;
+  const palette = [primary, secondary, highlight, glowColor].map(stageLyricColorSignature);
   return [
     normalizeLyricDisplayMode(fx.lyricDisplayMode),
     normalizeLyricTranslationMode(fx.lyricTranslationMode),
@@ -63,8 +64,13 @@ function stageLyricPrewarmStyleKey({ omitLivePalette = false } = {}): string {
     fx.lyricHighlightColor,
     fx.lyricGlowLinked === false ? 'glow-detached' : 'glow-linked',
     fx.lyricGlowColor,
-    ...(omitLivePalette ? [] : [primary, secondary, highlight, glowColor]),
+    ...(omitLivePalette ? [] : palette),
   ].join('|');
+}
+
+/** Colours of the scene count by their value. */
+function stageLyricColorSignature(color?: string | THREE.Color): string {
+  return color instanceof THREE.Color ? color.getHexString() : (color ?? '');
 }
 
 /** While this stays the same, a running build is good. New colours don't end it: they are put on the finished mesh. */
@@ -73,8 +79,9 @@ function stageLyricPrewarmBuildGuardKey(): string {
 }
 
 /** Payloads with the same key look the same. */
-function stageLyricPreparedKey(payload?: StageLyricPayload | null): string {
-  if (!payload?.key) return '';
+function stageLyricPreparedKey(input?: string | StageLyricPayloadDraft | null): string {
+  const payload = input ? normalizeStageLyricPayload(input) : null;
+  if (!payload) return '';
   return [
     payload.key,
     payload.trackKey,
@@ -230,7 +237,7 @@ function hidePreparedStageLyricMesh(mesh: LyricMesh): void {
 /** Sets a mesh to the beginning of its entrance. Lines ahead in the song rise from below. */
 function resetPreparedStageLyricMesh(mesh: LyricMesh, payload: StageLyricPayload, lineStep: number): LyricMesh {
   const swap = stageLyricPayloadIsSingleLine(payload);
-  const enterDirection = swap ? 0 : -Math.sign(lineStep);
+  const enterDirection = swap || !lineStep ? 0 : -Math.sign(lineStep);
   const state = mesh.userData;
   const data = state.lyric;
 

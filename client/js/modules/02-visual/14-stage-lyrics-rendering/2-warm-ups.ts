@@ -90,6 +90,9 @@ function invalidateStageLyricPayloadForNewLyrics(reason = 'new-lyrics'): void {
     stageLyricTrackSwitchBootstrapUntil = stageLyricNowMs() + STAGE_LYRIC_TRACK_SWITCH_MS;
   }
   stageLyricTrackCache = emptyStageLyricTrackCache();
+  // The old track stands there for a moment more, but the new lines aren't for it.
+  const shown = stageLyrics.current?.userData.lyric;
+  if (shown) shown.trackPersistent = false;
 
   if (stageLyrics.currentIdx >= 0) {
     stageLyrics.currentIdx = -1;

@@ -90,8 +90,5 @@ function cancelStageLyricFullTrackIdleWait(): void {
 /** Asks the track on the stage for its missing rows. False when there's none, or only the song's before this one. */
 function growShownStageLyricTrack(reason: string): boolean {
   const { current, currentIdx: shownIndex } = stageLyrics;
-  if (!current || !stageLyricCurrentUsesPersistentTrack()) return false;
-  if (current.userData.lyric.trackKey !== stageLyricTrackKeyForMode(fx.lyricDisplayMode)) return false;
-  ensureStageLyricPersistentTrackRows(current, shownIndex, { reason });
-  return true;
+  return stageLyricCurrentUsesPersistentTrack() && ensureStageLyricPersistentTrackRows(current, shownIndex, { reason });
 }

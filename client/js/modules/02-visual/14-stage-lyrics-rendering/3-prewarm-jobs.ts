@@ -4,10 +4,13 @@
 interface StageLyricPrewarmJob {
   state: LyricMeshBuildState;
   payload: StageLyricPayload;
+  // In the colours that held at the start; the mesh is kept under those that hold in the end.
+  key: string;
   // The style that it's drawn in, and the request that it's for.
   guardKey: string;
   token: number;
   lightweight: boolean;
+  reason: string;
   startedAt: number;
   lastPhase: string;
   // All parts are drawn: the next slice puts them together.
@@ -97,12 +100,12 @@ function scheduleStageLyricPrewarm(reason?: string, delay?: number): void {
 /** Prepares the line's mesh after `delay` ms; null leaves the choice of the line to that moment. */
 function scheduleStageLyricPrewarmForIndex(targetIndex?: number | null, reason = '', delay = 90): void {
   const slot = stageLyricPrewarm;
-  const line = targetIndex == null ? null : clampRange(Math.round(targetIndex), 0, Math.max(0, lyricsLines.length - 1));
+  const line = Number.isFinite(targetIndex) ? stageLyricLineInSong(targetIndex) : null;
   const lightweight = stageLyricLightPrewarmReason(reason);
   const wait = Math.max(0, delay);
   if (lightweight && stageLyricPrewarmFullCanServeIndex(line ?? chooseStageLyricPrewarmIndex())) return;
   if (!lightweight && stageLyricLightweightPrewarmAwaitingTakeover()) {
-    queueStageLyricFullTrackWarmupRetry(reason, wait);
+    queueStageLyricFullTrackWarmupRetry(reason, Math.max(96, wait));
     return;
   }
 
@@ -144,8 +147,11 @@ function prepareStageLyricLine(index: number, lightweight: boolean, reason: stri
   if (slot.mesh && slot.key === key) return;
   dropPreparedStageLyricMesh();
   try {
-    if (stageLyricShouldBuildCooperatively(payload)) startStageLyricCooperativePrewarm(payload, lightweight, reason);
-    else installStageLyricPrewarmMesh(buildLyricMesh(payload), key, lightweight);
+    if (stageLyricShouldBuildCooperatively(payload)) {
+      startStageLyricCooperativePrewarm(payload, key, slot.token, lightweight, reason);
+    } else {
+      installStageLyricPrewarmMesh(buildLyricMesh(payload), key, lightweight);
+    }
   } catch {
     disposeStageLyricPrewarmMesh(); // the next request begins anew
   }
@@ -163,15 +169,23 @@ function installStageLyricPrewarmMesh(mesh: LyricMesh, key: string, lightweight:
 
 // ---- Builds in slices ----
 
-function startStageLyricCooperativePrewarm(payload: StageLyricPayload, lightweight: boolean, reason: string): void {
+function startStageLyricCooperativePrewarm(
+  payload: StageLyricPayload,
+  key: string,
+  token: number,
+  lightweight: boolean,
+  reason = '',
+): void {
   cancelStageLyricPrewarmBuildOnly();
   const state = beginCooperativeLyricMeshBuild(payload);
   const job: StageLyricPrewarmJob = {
     state,
     payload,
+    key,
     guardKey: stageLyricPrewarmBuildGuardKey(),
-    token: stageLyricPrewarm.token,
+    token,
     lightweight,
+    reason,
     startedAt: stageLyricNowMs(),
     lastPhase: 'queued',
     readyToFinish: false,

@@ -2,6 +2,8 @@
 // and wait here, hidden, under their prepared keys.
 
 interface StageLyricSingleLineItem {
+  targetIndex: number;
+  payload: StageLyricPayload;
   // Null until it's built.
   mesh: LyricMesh | null;
   timer: number;
@@ -10,53 +12,56 @@ interface StageLyricSingleLineItem {
 }
 
 const STAGE_LYRIC_LINES_AHEAD = 6;
-// The frames of one line look ahead this often.
+// The frames of a line look ahead this often.
 const STAGE_LYRIC_LOOK_AHEAD_PAUSE_MS = 100;
 // No two lines are built in the same frame.
 const STAGE_LYRIC_LINE_BUILD_PAUSE_MS = 17;
 
-// Oldest first. `max` leaves room for the shown line, those ahead of it, and a few passed over.
-var stageLyricSingleLinePrewarm = { items: new Map<string, StageLyricSingleLineItem>(), max: 10 };
-// The last look ahead: when, and from which line.
-var stageLyricLookAheadAt = 0;
-var stageLyricLookAheadFrom = -1;
+var stageLyricSingleLinePrewarm = {
+  items: {} as Record<string, StageLyricSingleLineItem>,
+  // Their keys, oldest first.
+  order: [] as string[],
+  // Room for the shown line, those ahead of it, and a few passed over.
+  max: 10,
+};
 var stageLyricSingleLineBuiltAt = 0;
+var stageLyricLookedAheadAt = 0;
 
 // ---- The cache ----
 
 function clearStageLyricSingleLinePrewarmItem(key: string): void {
-  const { items } = stageLyricSingleLinePrewarm;
-  const item = items.get(key);
+  const { items, order } = stageLyricSingleLinePrewarm;
+  const item = items[key];
   if (!item) return;
   clearTimeout(item.timer);
   disposeLyricMesh(item.mesh);
-  items.delete(key);
+  delete items[key];
+  order.splice(order.indexOf(key), 1);
 }
 
 function clearStageLyricSingleLinePrewarmCache(): void {
-  for (const key of stageLyricSingleLinePrewarm.items.keys()) clearStageLyricSingleLinePrewarmItem(key);
-  stageLyricLookAheadFrom = -1;
+  const { order } = stageLyricSingleLinePrewarm;
+  while (order.length) clearStageLyricSingleLinePrewarmItem(order[0]);
 }
 
 function trimStageLyricSingleLinePrewarmCache(): void {
-  const { items, max } = stageLyricSingleLinePrewarm;
-  for (const key of items.keys()) {
-    if (items.size <= max) return;
-    clearStageLyricSingleLinePrewarmItem(key);
-  }
+  const { order, max } = stageLyricSingleLinePrewarm;
+  while (order.length > max) clearStageLyricSingleLinePrewarmItem(order[0]);
 }
 
 function stageLyricSingleLinePrewarmCanServePayload(payload?: StageLyricPayload | null): boolean {
   const { items } = stageLyricSingleLinePrewarm;
-  return stageLyricPayloadIsSingleLine(payload) && !!items.get(stageLyricPreparedKey(payload))?.mesh;
+  return stageLyricPayloadIsSingleLine(payload) && !!items[stageLyricPreparedKey(payload)]?.mesh;
 }
 
 function takeStageLyricSingleLinePrewarmMesh(payload?: StageLyricPayload | null): LyricMesh | null {
   if (!stageLyricPayloadIsSingleLine(payload)) return null;
   const key = stageLyricPreparedKey(payload);
-  const mesh = stageLyricSingleLinePrewarm.items.get(key)?.mesh;
-  if (!mesh) return null;
-  stageLyricSingleLinePrewarm.items.delete(key);
+  const item = stageLyricSingleLinePrewarm.items[key];
+  if (!item?.mesh) return null;
+  const { mesh } = item;
+  item.mesh = null;
+  clearStageLyricSingleLinePrewarmItem(key);
   return mesh;
 }
 
@@ -73,7 +78,8 @@ function stageLyricSingleLineNextIndex(index: number): number {
 
 function stageLyricSingleLineUpcomingIndexes(index: number, count = 4): number[] {
   const ahead: number[] = [];
-  for (let next = stageLyricSingleLineNextIndex(index); next >= 0 && ahead.length < count;) {
+  let next = stageLyricSingleLineNextIndex(index);
+  while (next >= 0 && ahead.length < count) {
     ahead.push(next);
     next = stageLyricSingleLineNextIndex(next);
   }
@@ -93,42 +99,50 @@ function scheduleStageLyricSingleLineCachePrewarm(index: number, _reason?: strin
   if (!stageLyricsWanted()) return;
   const payload = buildStageLyricDisplayPayload(index);
   const key = stageLyricPreparedKey(payload);
-  if (!key || !stageLyricPayloadIsSingleLine(payload) || stageLyricPrewarmCanServePayload(payload)) return;
+  if (!payload || !stageLyricPayloadIsSingleLine(payload) || stageLyricPrewarmCanServePayload(payload)) return;
 
-  const { items } = stageLyricSingleLinePrewarm;
+  const { items, order } = stageLyricSingleLinePrewarm;
   const wait = Math.max(0, delay);
   const dueAt = stageLyricNowMs() + wait;
-  const item = items.get(key) ?? { mesh: null, timer: 0, dueAt: 0 };
-  if (item.timer && !isSoonerStageLyricRequest(dueAt, item.dueAt)) return;
-  clearTimeout(item.timer);
-  items.set(key, item);
-  item.dueAt = dueAt;
-  item.timer = setTimeout(buildStageLyricSingleLineItem, wait, key, item, payload);
+  let item = items[key];
+  if (item?.timer && !isSoonerStageLyricRequest(dueAt, item.dueAt)) return;
+  if (!item) {
+    item = items[key] = { targetIndex: index, payload, mesh: null, timer: 0, dueAt: 0 };
+    order.push(key);
+  }
+  startStageLyricSingleLineTimer(key, item, wait);
   trimStageLyricSingleLinePrewarmCache();
 }
 
-function buildStageLyricSingleLineItem(key: string, item: StageLyricSingleLineItem, payload: StageLyricPayload): void {
-  const now = stageLyricNowMs();
-  const wait = stageLyricSingleLineBuiltAt + STAGE_LYRIC_LINE_BUILD_PAUSE_MS - now;
-  if (wait > 0) {
-    item.dueAt = now + wait;
-    item.timer = setTimeout(buildStageLyricSingleLineItem, wait, key, item, payload);
-    return;
-  }
-  item.timer = item.dueAt = 0;
+function startStageLyricSingleLineTimer(key: string, item: StageLyricSingleLineItem, wait: number): void {
+  clearTimeout(item.timer);
+  item.dueAt = stageLyricNowMs() + wait;
+  item.timer = setTimeout(() => {
+    item.timer = item.dueAt = 0;
+    const pause = stageLyricSingleLineBuiltAt + STAGE_LYRIC_LINE_BUILD_PAUSE_MS - stageLyricNowMs();
+    if (pause > 0) startStageLyricSingleLineTimer(key, item, pause);
+    else buildStageLyricSingleLineItem(key, item);
+  }, wait);
+}
+
+function buildStageLyricSingleLineItem(key: string, item: StageLyricSingleLineItem): void {
   if (!stageLyricsWanted()) {
     clearStageLyricSingleLinePrewarmItem(key);
     return;
   }
   // The slot may have prepared the line meanwhile.
-  if (stageLyricPrewarmCanServePayload(payload)) return;
-  stageLyricSingleLineBuiltAt = now;
+  if (stageLyricPrewarmCanServePayload(item.payload)) return;
+  stageLyricSingleLineBuiltAt = stageLyricNowMs();
   try {
-    item.mesh = buildLyricMesh(payload);
+    item.mesh = buildLyricMesh(item.payload);
     hidePreparedStageLyricMesh(item.mesh);
   } catch {
     clearStageLyricSingleLinePrewarmItem(key); // the next request begins anew
   }
+}
+
+function stageLyricLookAheadIsDue(): boolean {
+  return stageLyricNowMs() - stageLyricLookedAheadAt >= STAGE_LYRIC_LOOK_AHEAD_PAUSE_MS;
 }
 
 /** In ms, for the line at place `slot` ahead: a close one at once, the others spread over the coming frames. */
@@ -146,13 +160,10 @@ function stageLyricSingleLinePrewarmDelay(
   return Math.min(180, 52 + slot * 46);
 }
 
-/** Keeps the lines after the shown one ready. May be called in every frame. */
+/** Keeps the lines after the shown one ready. */
 function scheduleStageLyricSingleLineNextPrewarm(currentIndex: number, lyricTime: number, reason?: string): void {
-  const now = stageLyricNowMs();
-  const looked = currentIndex === stageLyricLookAheadFrom;
-  if (!fx.particleLyrics || (looked && now - stageLyricLookAheadAt < STAGE_LYRIC_LOOK_AHEAD_PAUSE_MS)) return;
-  stageLyricLookAheadAt = now;
-  stageLyricLookAheadFrom = currentIndex;
+  if (!fx.particleLyrics) return;
+  stageLyricLookedAheadAt = stageLyricNowMs();
   stageLyricSingleLineUpcomingIndexes(currentIndex, STAGE_LYRIC_LINES_AHEAD).forEach((index, i) => {
     if (stageLyricSingleLineIndexPrewarmReady(index)) return;
     const delay = stageLyricSingleLinePrewarmDelay(currentIndex, index, lyricTime, i);
