@@ -408,7 +408,7 @@ function placeLyricRowPlane(plane: LyricPlane, y: number, z: number, scale: numb
   plane.scale.setScalar(scale);
 }
 
-/** The glow's plane, on which the text inside the halo lies under that of the row. */
+/** The glow's plane. Whatever its size, the text inside the halo lies exactly under that of the row. */
 function makeLyricRowGlowMesh(
   row: LyricGlowRow | null | undefined,
   pal: LyricPalette,
@@ -421,7 +421,8 @@ function makeLyricRowGlowMesh(
   const rowW = Math.max(0.1, worldW || 6.1);
   const rowH = Math.max(0.05, row.lineWorldH || (rowW * mask.height) / mask.width);
   const maskTextWidth = mask.activeTextWidth || mask.textWidth || mask.width;
-  const textW = clampRange((rowW * maskTextWidth) / mask.width, 0.1 * rowW, rowW);
+  const drawnTextW = (rowW * maskTextWidth) / mask.width;
+  const textW = clampRange(drawnTextW, 0.1 * rowW, rowW);
 
   const map = preparedGlowTexture ?? makeLyricGlowTexture(...lyricRowGlowLayout(row.text, mask));
   const raster = map?.userData ?? {};
@@ -444,7 +445,17 @@ function makeLyricRowGlowMesh(
   });
   const mesh = makeLyricRowPlane(width, height, mat, isTranslation ? 42.98 : 42.48);
   placeLyricRowPlane(mesh, row.baseY, row.baseZ - 0.03, row.baseScale || 1, row.baseX);
+  const haloW = drawnTextW * widening;
+  fitLyricPlaneTexture(mesh, width / haloW, height / (haloW * aspect));
   return { mesh, mat };
+}
+
+/** Lets the plane show so many times the width and height of its texture, around the middle. */
+function fitLyricPlaneTexture(plane: LyricPlane, shareX: number, shareY: number): void {
+  const { uv } = plane.geometry.attributes;
+  for (let i = 0; i < uv.count; i++) {
+    uv.setXY(i, 0.5 + (uv.getX(i) - 0.5) * shareX, 0.5 + (uv.getY(i) - 0.5) * shareY);
+  }
 }
 
 function lyricRowGlowLayout(text: string, mask: LyricMaskMetrics): Parameters<typeof beginLyricGlowTextureBuild> {
