@@ -389,6 +389,7 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
     restoreProgressSeekAudio(media, mediaSrc, false, serial);
     return false;
   }
+  clearStageLyricRestoreWarmup(); // the lyrics no longer wait for a restored position
   if (resumeAfterSeek) primeProgressSeekPlayback(media, mediaSrc, serial);
   renderProgressPreview(target, duration);
   syncBeatMapPlaybackCursor(target, true);

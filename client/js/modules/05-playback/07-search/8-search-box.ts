@@ -241,7 +241,9 @@ document.addEventListener('click', event => {
   // A press on a row that opened another list has left the page by now, so its path tells where it was.
   if (event.composedPath().includes($searchArea)) return;
   $results.classList.remove('show');
-  if (!emptyHomeActive) setPeek($searchArea, false, 'search');
+  // A finger can't hover at the top edge: its tap there has just brought the field.
+  const broughtField = event.pointerType === 'touch' && event.clientY < 66;
+  if (!emptyHomeActive && !broughtField) setPeek($searchArea, false, 'search');
 });
 
 if (typeof MutationObserver === 'function') {

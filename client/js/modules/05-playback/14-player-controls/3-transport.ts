@@ -29,6 +29,11 @@ async function togglePlay(): Promise<void> {
       showToast('上次播放的是本地文件，请重新导入后继续');
       return;
     }
+    // Songs were queued before anything had played.
+    if (!loaded && playQueue.length) {
+      await playQueueAt(0, { manual: true });
+      return;
+    }
     if (!audio) return;
     if (isMediaPlaying(audio)) await pausePlayback();
     else await attemptAudioPlay({ manual: true });
