@@ -23,6 +23,8 @@ interface StageLyricTrackCache extends StageLyricTrackWindow {
   lineMap: Map<number, number> | null;
 }
 
+const NO_STAGE_LYRIC_LINES: StageLyricTrackWindow = { start: 0, end: -1, lightweight: false };
+
 var stageLyricTrackCache = emptyStageLyricTrackCache();
 
 function emptyStageLyricTrackCache(): StageLyricTrackCache {
@@ -196,12 +198,12 @@ function lyricBufferedTrackWindow(): StageLyricTrackWindow {
 }
 
 function buildStageLyricMeshTrackEntries(index: number, mode: string): StageLyricTrackRows {
-  return stageLyricTrackRows(index, lyricMeshTrackWindow(index, mode));
+  return stageLyricTrackRows(index, index < 0 ? NO_STAGE_LYRIC_LINES : lyricMeshTrackWindow(index, mode));
 }
 
 /** The whole song's rows, built once for a track key. */
 function buildStageLyricTrackEntries(index: number, mode: string): StageLyricTrackRows {
-  if (index < 0) return stageLyricTrackRows(index, { start: 0, end: -1, lightweight: false });
+  if (index < 0) return stageLyricTrackRows(index, NO_STAGE_LYRIC_LINES);
   const window = lyricBufferedTrackWindow();
   const key = `${stageLyricTrackKeyForMode(mode)}|win=${window.start}-${window.end}`;
   if (stageLyricTrackCache.key === key) {

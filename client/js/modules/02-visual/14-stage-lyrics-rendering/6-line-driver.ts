@@ -34,7 +34,6 @@ function findStageLyricIndexAtTime(seconds: number): number {
 
 /** Runs before the frame's stage update, which animates what is shown here. */
 function tickLyricsParticles(): void {
-  if (!stageLyricsBuilt()) return; // TEMP
   if (!fx.particleLyrics) {
     if (stageLyrics.current || stageLyrics.currentText || stageLyrics.outgoing.length) clearStageLyrics();
     return;
@@ -119,7 +118,8 @@ function tickStageLyricProgress(index: number, time: number, isNew: boolean): vo
   const line = lyricsLines[index];
   const progress = getLyricLineProgress(line, lyricsLines[index + 1], time);
   updateLyricMeshProgress(stageLyrics.current, progress, { nativeKaraoke: lyricLineHasNativeKaraoke(line) });
-  if ((isNew || progress > 0.35) && stageLyricPayloadIsSingleLine(stageLyrics.currentPayload)) {
+  const looksAhead = isNew || (progress > 0.35 && stageLyricLookAheadIsDue());
+  if (looksAhead && stageLyricPayloadIsSingleLine(stageLyrics.currentPayload)) {
     scheduleStageLyricSingleLineNextPrewarm(index, time, isNew ? 'single-line-next' : 'single-line-tail');
   }
 }
@@ -145,7 +145,6 @@ function settleCurrentStageLyric(): void {
 
 /** Playback goes on: the shown line stays, or what's missing is prepared, once for a burst of notifications. */
 function markStageLyricsPlaybackResume(reason?: string): void {
-  if (!stageLyricsBuilt()) return; // TEMP
   const label = reason || 'playback-resume';
   stageLyricTrackSwitchBootstrapUntil = 0;
   settleCurrentStageLyric();

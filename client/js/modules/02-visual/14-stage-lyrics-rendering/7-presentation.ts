@@ -66,7 +66,6 @@ function noteShownStageLyric(payload: StageLyricPayload): void {
 
 /** Draws the shown line again, in the style that holds now, without another entrance. */
 function refreshCurrentLyricStyle(): void {
-  if (!stageLyricsBuilt()) return; // TEMP
   cancelStageLyricResidentBuild();
   clearStageLyricSingleLinePrewarmCache();
   disposeStageLyricPrewarmMesh();
@@ -86,7 +85,6 @@ function refreshCurrentLyricStyle(): void {
 
 /** Empties the stage and drops everything that was prepared for it. */
 function clearStageLyrics(): void {
-  if (!stageLyricsBuilt()) return; // TEMP
   invalidateLyricQualityTextures('clear-stage-lyrics');
   cancelStageLyricResidentBuild();
   clearStageLyricFullTrackWarmup();

@@ -76,7 +76,6 @@ var stageLyricFrame: StageLyricFrame = {
 var stageLyricLayout = { scale: 1, x: 0, y: 0, z: 0, tiltX: 0, tiltY: 0 };
 
 function updateStageLyrics3D(dt: number): void {
-  if (!stageLyricsBuilt()) return; // TEMP
   const { group, outgoing } = stageLyrics;
   if (!group || (!fx.particleLyrics && !stageLyrics.current && !outgoing.length)) return;
   resetLyricRenderUploadFrameBudget(true);
