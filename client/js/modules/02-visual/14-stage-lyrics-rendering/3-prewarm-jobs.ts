@@ -33,6 +33,8 @@ const STAGE_LYRIC_FIRST_PAINT_REASONS = [
 // A request replaces a waiting one that would begin more than this much later.
 const STAGE_LYRIC_SOONER_MS = 8;
 const STAGE_LYRIC_SLICE_MS = 4.2;
+// A frame that takes longer isn't waited for.
+const STAGE_LYRIC_SLOW_FRAME_MS = 40;
 // A slice begins another phase within this time, so that many tiny ones don't take a frame each.
 const STAGE_LYRIC_NEXT_PHASE_MS = 1.5;
 
@@ -148,6 +150,8 @@ function prepareStageLyricLine(index: number, lightweight: boolean, reason: stri
   dropPreparedStageLyricMesh();
   try {
     if (stageLyricShouldBuildCooperatively(payload)) {
+      // A page begins with its text alone, or the stage would wait several times as long. On the stage, it gets the rest.
+      payload.trackTextOnly = lightweight;
       startStageLyricCooperativePrewarm(payload, key, slot.token, lightweight, reason);
     } else {
       installStageLyricPrewarmMesh(buildLyricMesh(payload), key, lightweight);
@@ -209,14 +213,16 @@ function scheduleStageLyricCooperativeWork(job: StageLyricPrewarmJob, delay = 0)
   const slot = stageLyricPrewarm;
   if (slot.build !== job) return;
   const runIn = (ms: number) => {
-    slot.workTimer = setTimeout(() => runStageLyricCooperativePrewarm(job), ms);
+    clearTimeout(slot.workTimer);
+    slot.workTimer = setTimeout(() => {
+      cancelAnimationFrame(slot.workRaf);
+      slot.workRaf = 0;
+      runStageLyricCooperativePrewarm(job);
+    }, ms);
   };
   const afterPaint = () => {
-    slot.workTimer = 0;
-    if (document.hidden) {
-      runIn(12);
-      return;
-    }
+    runIn(document.hidden ? 12 : STAGE_LYRIC_SLOW_FRAME_MS);
+    if (document.hidden) return;
     slot.workRaf = requestAnimationFrame(() => {
       slot.workRaf = 0;
       runIn(0);
