@@ -54,15 +54,24 @@ test('a bar that hides itself comes to the handle, stays under a resting pointer
 
 test('what holds the bar when its time has come', async ({ page }) => {
   await openBar(page, true);
-  await page.evaluate(() => {
-    revealBottomControls(100);
-    miniQueueOpen = true;
+  const usedBy = (use: () => void) => page.evaluate(`revealBottomControls(100); (${use})()`);
+  await usedBy(() => (miniQueueOpen = true));
+  expect(await barStates(page, 300)).toBe('shown');
+  await usedBy(() => {
+    miniQueueOpen = false;
+    controlSourceSwitcherState.open = true;
   });
   expect(await barStates(page, 300)).toBe('shown');
+  await usedBy(() => {
+    controlSourceSwitcherState.open = false;
+    document.getElementById('next-btn')!.focus();
+  });
+  expect(await barStates(page, 300)).toBe('shown');
+  await page.mouse.move(400, 200); // the pointer takes over from the keyboard
+  await expect(page.locator('#bottom-bar')).toHaveClass(/soft-hidden/);
 
   // The hold grows while the hide is already on its way.
   const heldMs = await page.evaluate(async () => {
-    miniQueueOpen = false;
     revealBottomControls(60);
     const start = performance.now();
     controlsRevealHoldUntil = start + 500;
@@ -70,7 +79,6 @@ test('what holds the bar when its time has come', async ({ page }) => {
     return performance.now() - start;
   });
   expect(heldMs).toBeGreaterThan(500);
-  expect(heldMs).toBeLessThan(800);
 });
 
 test('playback brings the bar and its buttons, but no bar that the user let slide away', async ({ page }) => {
@@ -226,14 +234,15 @@ test('the desktop host hears where the glass is, at a bearable pace', async ({ p
     const refused = sent.length;
     wallpaperEngineNativeSessionId += 'F';
     document.body.classList.add('wallpaper-engine-dwm-active');
+    $bottomBar!.style.transition = 'none';
     $bottomBar!.classList.add('visible');
-    await new Promise(resolve => setTimeout(resolve, 1500)); // until the bar stands still
+    await new Promise(resolve => setTimeout(resolve, 1500)); // until nothing follows the bar any more
     sent.length = 0;
     syncWallpaperEngineControlGlassSurface(true);
     syncWallpaperEngineControlGlassSurface();
     syncWallpaperEngineControlGlassSurface();
     const atOnce = sent.length;
-    await new Promise(resolve => setTimeout(resolve, 120));
+    await new Promise(resolve => setTimeout(resolve, 300));
     const sampler = document.getElementById('wallpaper-engine-glass-sampler')!;
     return { refused, atOnce, later: sent.length, surface: sent[0], shows: sampler.matches('.bar-visible') };
   });

@@ -61,8 +61,10 @@ test('the playlist panel leaves the control bar and its corner alone', async ({ 
   };
   expect(await opensAt(50, 512)).toBe('');
   expect(await opensAt(95, 495)).toBe('playlist-panel');
-  await page.evaluate(() => revealBottomControls());
-  await page.waitForTimeout(600);
+  await page.evaluate(async () => {
+    revealBottomControls();
+    await Promise.all($bottomBar!.getAnimations().map(slide => slide.finished));
+  });
   expect(await opensAt(95, 495)).toBe('');
 });
 

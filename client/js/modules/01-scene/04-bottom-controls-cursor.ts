@@ -21,6 +21,8 @@ const $bottomHandle = document.getElementById('bottom-handle');
 
 // When the pending hide comes, on the page's clock.
 var controlsHideDueAt = 0;
+// The keyboard's focus came into the bar, and no pointer has taken over since.
+var controlsFocused = false;
 
 // ---- Whether there's something to control ----
 
@@ -74,17 +76,18 @@ function controlsHoldLeftMs(): number {
   return controlsRevealHoldUntil - performance.now();
 }
 
+// Its menus count too, also the one that stands beside it in the page.
+function isBottomBarInUse(): boolean {
+  return controlsHovering || controlsFocused || miniQueueOpen || controlSourceSwitcherState.open;
+}
+
 // ---- Show and hide ----
 
-/** Hides only with auto-hide on, and never under the pointer, below an open queue or during a hold. */
+/** Hides only with auto-hide on, and never while somebody uses the bar or something holds it. */
 function setControlsHidden(hidden: boolean): void {
   if (!$bottomBar) return;
   const hides =
-    hidden &&
-    !controlsHovering &&
-    !miniQueueOpen &&
-    controlsHoldLeftMs() <= 0 &&
-    !desktopWallpaperKeepsPlayerConsoleVisible();
+    hidden && !isBottomBarInUse() && controlsHoldLeftMs() <= 0 && !desktopWallpaperKeepsPlayerConsoleVisible();
   const { classList } = $bottomBar;
   classList.toggle('soft-hidden', hides && controlsAutoHide && classList.contains('visible'));
   if (hides) closeLyricTimingPopover(true);
@@ -190,6 +193,7 @@ function updateControlsAutoHideFromPointer(x: number, y: number): void {
   if (overHandle || isNearElement(x, y, $bottomBar, 18, 18, 18, 14) || isOverMiniQueue(x, y)) {
     revealBottomControls(overHandle ? HIDE_AFTER_HANDLE_MS : undefined);
   } else {
+    controlsFocused = false;
     hideControlsWithin(HIDE_AFTER_LEAVING_MS);
   }
 }
@@ -224,6 +228,13 @@ function initControlsAutoHide(): void {
     cancelControlsHide();
   });
   $bottomBar.addEventListener('mouseleave', leave);
+  $bottomBar.addEventListener('focusin', event => {
+    controlsFocused = (event.target as Element).matches(':focus-visible');
+  });
+  $bottomBar.addEventListener('focusout', () => {
+    controlsFocused = false;
+    scheduleControlsHide(HIDE_AFTER_HANDLE_MS);
+  });
   $bottomHandle?.addEventListener('mouseenter', () => {
     controlsHovering = true;
     revealBottomControls(HIDE_AFTER_HANDLE_MS);

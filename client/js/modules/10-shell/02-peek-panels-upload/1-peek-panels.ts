@@ -366,8 +366,8 @@ function handlePeekPointerMove(e: MouseEvent): void {
   }
   updateShelfHoverCueFromPointer(e);
   updateShelfCardHoverSelection(e);
-  // Who turns the scene and reaches an edge wants no panel there.
-  if (orbit.rotating) return;
+  // Who reaches an edge while turning the scene or over a dialog wants no panel there.
+  if (orbit.rotating || (e.target as Element | null)?.closest?.('.modal-mask')) return;
   if (immersiveMode) {
     updateControlsAutoHideFromPointer(x, y);
   } else {
