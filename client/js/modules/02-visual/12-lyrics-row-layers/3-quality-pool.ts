@@ -445,6 +445,7 @@ function commitLyricRowQuality(row?: LyricRowLayer | null): boolean {
     row.qualityBytes = row.qualityPendingBytes;
     row.qualityFallbackUntil = 0;
     clearLyricRowPendingQuality(row);
+    sendLyricTexture(next);
   }
   setLyricRowTextureMap(row, row.qualityTexture);
   if (last !== row.qualityTexture && last !== row.baseLineTexture) lyricQualityDisposeTexture(last);

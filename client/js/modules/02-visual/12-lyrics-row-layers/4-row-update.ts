@@ -39,6 +39,8 @@ type LyricRowLayerPart = 'text' | 'readability' | 'glow' | 'quality';
 // Milliseconds from a row's text to its shadow and its glow.
 const LYRIC_READABILITY_DELAY = 18;
 const LYRIC_GLOW_DELAY = 40;
+// From here on, layers are only shown because nothing nearer needs the frame's upload.
+const LYRIC_FAR_PRIORITY = 300;
 
 var lyricRenderUploadFrameBudget = { frame: 0, remaining: 1, consumed: 0, maxConsumed: 0 };
 // To look at in the console.
@@ -421,10 +423,11 @@ function showLyricRowLayers(data: LyricMeshData, row: LyricRowLayer, index: numb
 
   now.textMayShow = row.renderWindowActive && (awaitsTexts || since >= 0);
   row.mesh.visible = now.textMayShow && row.renderLineUploaded;
-  if (!row.renderLineUploaded) {
-    const steps = Math.abs(Math.round(now.line! - shownLine));
+  if (now.isBesideWindow) {
+    const isSent = row.renderLineUploaded && renderer.properties.has(lyricQualityCurrentMap(row));
+    if (!isSent) offerLyricReveal(row, 'text', 80 + Math.abs(Math.round(now.line! - shownLine)) + later);
+  } else if (!row.renderLineUploaded) {
     if (now.textMayShow) offerLyricReveal(row, 'text', rank);
-    else if (now.isBesideWindow) offerLyricReveal(row, 'text', 80 + steps + later);
   } else if (row.renderWindowActive && lyricRowHasUnshownQuality(row)) {
     const priority = 50 + forLyricRow(0, 1, near);
     if (lyricQualityState.deferFinalize) registerLyricQualityCommitCandidate(data, row, qualityRoot + priority);
@@ -450,7 +453,7 @@ function showLyricRowLayers(data: LyricMeshData, row: LyricRowLayer, index: numb
   }
   if (data.trackPersistent && data.usesTrack && !awaitsTexts) {
     const line = Math.max(0, Math.round(givenNumber(row.lineIndex) ?? index));
-    offerNextLyricReveal(row, 300 + 0.01 * (2 * line + later));
+    offerNextLyricReveal(row, LYRIC_FAR_PRIORITY + 0.01 * (2 * line + later));
   }
 }
 
@@ -469,28 +472,31 @@ function offerLyricReveal(row: LyricRowLayer, part: LyricRowLayerPart, priority:
 }
 
 function revealLyricLayer(): void {
-  const { row, part } = lyricReveal;
+  const { row, part, priority } = lyricReveal;
   lyricReveal.row = null;
   lyricReveal.priority = Infinity;
   if (!row || !consumeLyricRenderUploadFrameBudget()) return;
   if (part === 'quality') {
     commitLyricRowQuality(row);
-  } else if (part === 'text') {
+    return;
+  }
+  let plane: LyricPlane = row.mesh;
+  if (part === 'text') {
     row.renderLineUploaded = true;
-    uploadLyricPlane(row.mesh);
   } else if (part === 'readability') {
     row.renderReadabilityUploaded = true;
-    uploadLyricPlane(row.readability!);
+    plane = row.readability!;
   } else {
     row.renderGlowUploaded = true;
-    uploadLyricPlane(row.glow!);
+    plane = row.glow!;
   }
+  plane.visible = true;
+  // Planes outside the picture aren't drawn, so nearby textures are sent by hand. Those of a whole song would fill the
+  // graphics card: they go when their line is next.
+  if (priority < LYRIC_FAR_PRIORITY) sendLyricTexture(lyricShaderValues(plane.material)?.uMap?.value);
 }
 
-/** Planes outside the picture aren't drawn, so their textures are sent here. */
-function uploadLyricPlane(plane: LyricPlane): void {
-  plane.visible = true;
-  const texture: THREE.Texture | null | undefined = lyricShaderValues(plane.material)?.uMap?.value;
+function sendLyricTexture(texture?: THREE.Texture | null): void {
   if (texture) renderer.initTexture(texture);
 }
 
