@@ -34,6 +34,8 @@ function createSceneRenderer() {
   const created = new THREE.WebGLRenderer({ antialias: false, alpha: true, powerPreference: 'high-performance' });
   created.outputColorSpace = THREE.LinearSRGBColorSpace;
   created.setClearColor(0x000000, 0);
+  // Remembers the answer, which later would have to wait for everything that's being drawn.
+  created.capabilities.getMaxAnisotropy();
   created.setDrawingBufferSize(innerWidth, innerHeight, getRenderPixelRatio());
   const canvas = created.domElement;
   canvas.style.cssText = 'display: block; width: 100%; height: 100%; background: transparent';
