@@ -3,6 +3,8 @@
 
 // A jump holds the scroll at its target for this long.
 const LYRIC_TRACK_SNAP_MS = 120;
+// On the way to a far line, only so many are scrolled through.
+const LYRIC_TRACK_GLIDE_LINES = 3;
 
 /** Whether the track goes to the payload's line, now or once it's drawn. False when it can't show it. */
 function setLyricTrackTarget(mesh?: LyricMesh | null, payload?: StageLyricPayload | null): boolean {
@@ -135,6 +137,21 @@ function snapLyricTrackScroll(
   data.trackScrollPrimed = true;
   data.trackScrollWindowKey = lyricTrackScrollWindowKey(payload) || data.trackScrollWindowKey || '';
   data.trackScrollSnapUntil = stageLyricNowMs() + LYRIC_TRACK_SNAP_MS;
+}
+
+/** Scrolling through a whole song takes seconds: the track goes on from close to a line that's out of sight. */
+function skipFarLyricTrackLines(data: LyricMeshData): void {
+  if (!data.trackPersistent || data.trackPendingPayload) return;
+  const way = data.trackTargetVirtualIndex - data.trackScrollOffset;
+  const glide = LYRIC_TRACK_GLIDE_LINES * lyricPrimarySlotStepValue();
+  if (!(Math.abs(way) > 2 * glide)) return;
+  const skipped = way - Math.sign(way) * glide;
+  data.trackScrollOffset += skipped;
+  for (const { mesh, readability, glow } of data.rowLayers) {
+    mesh.position.y += skipped * data.lineWorldStep;
+    readability?.position.setY(mesh.position.y);
+    glow?.position.setY(mesh.position.y);
+  }
 }
 
 // ---- Ahead of the scroll ----

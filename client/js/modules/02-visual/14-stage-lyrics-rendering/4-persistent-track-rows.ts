@@ -306,6 +306,7 @@ function mergeStageLyricResidentBundle(mesh: LyricMesh, bundle: LyricRowLayerBun
     for (const effect of [row.readability, row.glow]) if (effect) effects.add(effect);
     row.renderWindowActive = false;
     row.renderRevealAt = 0;
+    levelStageLyricTrackRow(row);
     primeStageLyricResidentRowTransform(data, row, snapshot);
     added++;
   }
@@ -313,6 +314,21 @@ function mergeStageLyricResidentBundle(mesh: LyricMesh, bundle: LyricRowLayerBun
   disposeLyricMesh(bundle.group);
   updateStageLyricPersistentResidentBounds(data);
   return added;
+}
+
+/**
+ * Rows are drawn for a moment in which one line is current, larger and brighter than the others. On a track that scrolls
+ * on, it will be a line among many: here its rows become like theirs.
+ */
+function levelStageLyricTrackRow(row: LyricRowLayer): void {
+  const wasCurrent = row.isTranslation ? row.parentRole === 'current' : row.isActive;
+  const line = wasCurrent ? stageLyricTrackBaseEntry(stageLyricResidentRowLine(row) ?? -1) : null;
+  const translation = line && row.isTranslation ? makeStageLyricTranslationEntry(line, false) : null;
+  if (translation) {
+    const drawnScale = makeStageLyricTranslationEntry(line!, true)!.scale;
+    row.fontScale = (lyricTranslationMeshScale(translation) * translation.scale) / drawnScale;
+  }
+  row.targetAlpha = (translation ?? line)?.alpha ?? row.targetAlpha;
 }
 
 function moveStageLyricRowEffects(from: LyricRowLayer, to: LyricRowLayer, group: THREE.Group): void {

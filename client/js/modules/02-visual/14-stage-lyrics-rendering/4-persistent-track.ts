@@ -26,7 +26,7 @@ const STAGE_LYRIC_DRAG_TEXT_CHUNK = 8;
 /** Runs when a mesh comes to the stage. False when it has no track. */
 function initializeStageLyricPersistentTrack(mesh: LyricMesh, payload: StageLyricPayload): boolean {
   const data = mesh.userData.lyric;
-  if (!data.usesTrack || stageLyricPayloadIsSingleLine(payload) || !lyricsLines.length) return false;
+  if (!data?.usesTrack || stageLyricPayloadIsSingleLine(payload) || !lyricsLines.length) return false;
   if (!data.trackPersistent) {
     const whole = { trackStart: 0, trackEnd: lyricsLines.length - 1, trackLightweight: false };
     Object.assign(data, whole);
@@ -37,6 +37,7 @@ function initializeStageLyricPersistentTrack(mesh: LyricMesh, payload: StageLyri
     data.trackTextRunwayDirection = 'next';
     data.persistentMaskLayout = stableStageLyricRowMaskLayout();
     data.activeMask = null;
+    data.rowLayers.forEach(levelStageLyricTrackRow);
     updateStageLyricPersistentResidentBounds(data);
   }
   clearStageLyricFullTrackWarmup();
@@ -149,7 +150,7 @@ function commitStageLyricPersistentPendingTarget(mesh?: LyricMesh | null): boole
 
 // ---- What to build next ----
 
-/** Has the next missing rows around the line built. False when the mesh isn't the track of these lyrics on the stage. */
+/** Has the next missing rows around the line built. False when the mesh isn't the track on the stage. */
 function ensureStageLyricPersistentTrackRows(
   mesh?: LyricMesh | null,
   targetIndex?: number | null,
@@ -157,8 +158,6 @@ function ensureStageLyricPersistentTrackRows(
 ): boolean {
   const data = mesh?.userData.lyric;
   if (!mesh || !data?.trackPersistent || !lyricsLines.length || mesh !== stageLyrics.current) return false;
-  // New lyrics may be there before their track: the old one must not get their rows.
-  if (data.trackKey !== stageLyricTrackKeyForMode(data.displayMode)) return false;
 
   const target = stageLyricLineInSong(targetIndex);
   const dragging = isProgressDragPreviewActive();

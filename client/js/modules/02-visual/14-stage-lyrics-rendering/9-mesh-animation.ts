@@ -42,6 +42,7 @@ function tickMesh(mesh: LyricMesh | null, isCurrent: boolean): boolean {
   if (pending && stageLyricPersistentTargetRowsReady(mesh, pending.trackIndex)) {
     commitStageLyricPersistentPendingTarget(mesh);
   }
+  if (isCurrent) skipFarLyricTrackLines(state.lyric);
 
   const rows = lyricRowOptions;
   rows.style = state.motionStyle || motion.style;
