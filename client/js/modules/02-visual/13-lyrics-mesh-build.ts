@@ -91,49 +91,40 @@ function buildLyricMesh(
 
   const mask = preparedMasks.mask ?? makeLyricMask(source);
   const rowBaseMask = preparedMasks.rowBaseMask ?? makeLyricRowBaseMask(rowBaseStageLyricPayload(source));
-  const activeMask =
-    preparedMasks.activeMask ??
-    lyricRowLayerBundleActiveMask(preparedRowLayerBundle) ??
-    makeLyricMask(activeStageLyricPayload(source), { fontSize: mask.fontSize, lineHeight: mask.lineHeight });
   const { worldW, worldH, rowWorldH } = lyricBlockWorldSize(mask, rowBaseMask);
-
   const bundle =
     preparedRowLayerBundle ?? makeLyricRowLayerGroup(source, rowBaseMask, worldW, rowWorldH, palette, motionProfile);
   // The rows have taken its measures.
   disposeCooperativeLyricBuildMask(rowBaseMask);
-  const rowLayerGroup = bundle.group;
-  let { activeMesh, activeMat } = bundle;
-  if (!activeMesh || !activeMat) {
-    // The shown line has no row: it stands alone.
-    activeMat = makeLyricShaderMaterial(activeMask, palette, motionProfile);
-    activeMesh = new THREE.Mesh(new THREE.PlaneGeometry(worldW, worldH), activeMat);
-    activeMesh.renderOrder = 43.4;
-    rowLayerGroup.add(activeMesh);
-  }
-
+  const activeMask =
+    preparedMasks.activeMask ??
+    lyricRowLayerBundleActiveMask(bundle) ??
+    makeLyricMask(activeStageLyricPayload(source), { fontSize: mask.fontSize, lineHeight: mask.lineHeight });
+  const {
+    group: rowLayerGroup,
+    rows: rowLayers,
+    activeMesh,
+    activeWorldH: textWorldH,
+    lineStepWorld: lineWorldStep,
+    ...track
+  } = bundle;
+  // Where the shown line has no row, its text stands alone.
+  const activeRowMesh = activeMesh ?? makeLyricTextPlane(activeMask, worldW, worldH, palette, motionProfile);
+  if (!activeMesh) rowLayerGroup.add(activeRowMesh);
   const textWorldW = (worldW * (activeMask.activeTextWidth || activeMask.textWidth)) / activeMask.width;
   const sparks = makeLyricSparks(textWorldW, worldH);
   const singleLineSwap = stageLyricPayloadIsSingleLine(payload);
-  // Lines ahead in the song rise from below.
-  const enterDirection = singleLineSwap ? 0 : 0 - Math.sign(stageLyrics.transitionLineStep || 0);
-  const lineWorldStep = bundle.lineStepWorld;
 
   const mesh = new THREE.Group() as LyricMesh;
   mesh.renderOrder = 42;
   mesh.add(rowLayerGroup, sparks);
-  mesh.position.set(
-    singleLineSwap ? 0 : (Math.random() - 0.5) * 0.045,
-    0.2 + enterDirection * lineWorldStep,
-    1.46 - 0.055 * Math.abs(enterDirection),
-  );
-  mesh.scale.setScalar(0.96);
   mesh.userData = {
     age: 0,
     lastLyricProgress: -1,
     targetLyricProgress: 0,
     shownLyricProgress: 0,
     nativeKaraokeProgress: false,
-    enterDirection,
+    enterDirection: 0,
     exitDirection: 0,
     motionStyle: motionProfile.style,
     floatSeed: Math.random() * 100,
@@ -145,41 +136,56 @@ function buildLyricMesh(
     displayKey: payload?.key ?? '',
     payload,
     lyric: {
+      ...track,
       mask,
       activeMask,
       sparks,
       sparkMat: sparks.material,
-      textMat: activeMat,
+      textMat: activeRowMesh.material,
       rowLayerGroup,
-      rowLayers: bundle.rows,
-      activeRowMesh: activeMesh,
-      contextGroup: bundle.contextGroup,
-      readabilityGroup: bundle.readabilityGroup,
-      usesTrack: bundle.usesTrack,
-      displayMode: bundle.displayMode,
-      trackKey: bundle.trackKey,
-      trackStart: bundle.trackStart,
-      trackEnd: bundle.trackEnd,
-      trackLightweight: bundle.trackLightweight,
-      trackTargetIndex: bundle.trackTargetIndex,
-      trackTargetVirtualIndex: bundle.trackTargetVirtualIndex,
-      trackTargetLineIndex: bundle.trackTargetLineIndex,
-      trackVisibleRadius: bundle.trackVisibleRadius,
-      trackScrollOffset: bundle.trackTargetVirtualIndex,
-      renderInitialTextReady: !bundle.usesTrack,
+      rowLayers,
+      activeRowMesh,
+      trackScrollOffset: track.trackTargetVirtualIndex,
+      renderInitialTextReady: !track.usesTrack,
       renderInitialTextReadyAt: 0,
       basePositions: (sparks.geometry.attributes.position.array as Float32Array).slice(),
       textWorldW,
-      textWorldH: bundle.activeWorldH,
+      textWorldH,
       worldW,
       worldH,
       lineWorldStep,
-      translationLineStepWorld: bundle.translationLineStepWorld,
       singleLineSwap,
     },
   };
+  placeEnteringLyricMesh(mesh, stageLyrics.transitionLineStep, singleLineSwap);
   updateLyricMeshProgress(mesh, 0);
   return mesh;
+}
+
+/** Puts a mesh where its entrance begins: lines further on in the song rise from below, a single line fades in place. */
+function placeEnteringLyricMesh(mesh: LyricMesh, lineStep: number, singleLine: boolean): void {
+  const enterDirection = singleLine || !lineStep ? 0 : -Math.sign(lineStep);
+  const step = clampRange(mesh.userData.lyric.lineWorldStep || 0.38, 0.2, 0.94);
+  mesh.userData.enterDirection = enterDirection;
+  mesh.position.set(
+    singleLine ? 0 : (Math.random() - 0.5) * 0.045,
+    0.2 + enterDirection * step,
+    1.46 - 0.055 * Math.abs(enterDirection),
+  );
+  mesh.scale.setScalar(0.96);
+}
+
+function makeLyricTextPlane(
+  mask: LyricMaskMetrics,
+  worldW: number,
+  worldH: number,
+  pal: LyricPalette,
+  motionProfile: LyricMotionProfile,
+): LyricPlane {
+  const material = makeLyricShaderMaterial(mask, pal, motionProfile);
+  const plane = new THREE.Mesh(new THREE.PlaneGeometry(worldW, worldH), material);
+  plane.renderOrder = 43.4;
+  return plane;
 }
 
 function makeLyricRowBaseMask(payload: StageLyricLayerPayload | null): LyricMaskMetrics {

@@ -234,26 +234,18 @@ function hidePreparedStageLyricMesh(mesh: LyricMesh): void {
   mesh.visible = false;
 }
 
-/** Sets a mesh to the beginning of its entrance. Lines ahead in the song rise from below. */
+/** Sets a mesh to the beginning of its entrance. */
 function resetPreparedStageLyricMesh(mesh: LyricMesh, payload: StageLyricPayload, lineStep: number): LyricMesh {
-  const swap = stageLyricPayloadIsSingleLine(payload);
-  const enterDirection = swap || !lineStep ? 0 : -Math.sign(lineStep);
   const state = mesh.userData;
   const data = state.lyric;
 
   mesh.removeFromParent();
   mesh.visible = true;
-  mesh.position.set(
-    swap ? 0 : (Math.random() - 0.5) * 0.045,
-    0.2 + enterDirection * clampRange(data.lineWorldStep || 0.38, 0.2, 0.94),
-    1.46 - 0.055 * Math.abs(enterDirection),
-  );
-  mesh.scale.setScalar(0.96);
+  placeEnteringLyricMesh(mesh, lineStep, stageLyricPayloadIsSingleLine(payload));
 
   state.age = 0;
   state.lastLyricProgress = -1;
   state.targetLyricProgress = state.shownLyricProgress = 0;
-  state.enterDirection = enterDirection;
   state.exitDirection = 0;
   state.glitchBurst = state.glitchHold = 0;
   state.progressPreviewMotionLocked = false;
