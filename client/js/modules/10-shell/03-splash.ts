@@ -99,6 +99,8 @@ function initVorlaneSplashCanvas() {
     splashCanvas.style.display = 'none';
     return;
   }
+  // Nobody would see it, and a GL context is slow to make and to lose.
+  if (startupFastSkipPreference) return;
   if (!initVorlaneSplashWebgl(splashCanvas)) {
     // A canvas that has once given a GL context gives no 2D one.
     const fresh = splashCanvas.cloneNode() as HTMLCanvasElement;
