@@ -143,3 +143,16 @@ test('the search bar stays while its field is in use', async ({ page }) => {
   await page.waitForTimeout(300);
   expect(await peeking(page)).toBe('search-area');
 });
+
+test.describe('with a finger', () => {
+  test.use({ hasTouch: true });
+
+  test('a tap at the edge brings the playlist panel and a tap beside it sends it away', async ({ page }) => {
+    await openEdges(page);
+    await page.touchscreen.tap(60, 300);
+    await page.waitForTimeout(600);
+    expect(await peeking(page)).toBe('playlist-panel');
+    await page.touchscreen.tap(385, 300); // so near that a mouse would still hold it
+    await expect.poll(() => peeking(page)).toBe('');
+  });
+});

@@ -104,7 +104,7 @@ test('one list comes from all services, and plays', async ({ page }) => {
   // The same query again only shows the list again.
   await page.evaluate(() => document.body.click());
   await expect(list(page)).toBeHidden();
-  await page.evaluate(() => document.getElementById('search-area')!.classList.add('peek'));
+  await page.evaluate(() => setPeek($searchArea, true, 'search'));
   await box(page).press('Enter');
   await expect(list(page)).toBeVisible();
   expect(asked).toHaveLength(4);

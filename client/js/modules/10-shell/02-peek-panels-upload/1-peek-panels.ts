@@ -391,7 +391,15 @@ function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
   closePlaylistPanelSoft('window-leave');
 }
 
+// A finger can't move away from the panel: it taps beside it. In the strip at the edge its tap has just opened it.
+function closePlaylistPeekOnTapBeside(e: MouseEvent): void {
+  if ((e as PointerEvent).pointerType !== 'touch' || e.clientX < PLAYLIST_PANEL_EDGE_TRIGGER_X) return;
+  if (!$playlistPanel.classList.contains('peek') || e.composedPath().includes($playlistPanel)) return;
+  setPeek($playlistPanel, false, 'pl');
+}
+
 window.addEventListener('mousemove', handlePeekPointerMove);
+document.addEventListener('click', closePlaylistPeekOnTapBeside);
 document.addEventListener('mouseleave', closePlaylistPanelOnWindowLeave, true);
 window.addEventListener('blur', () => {
   if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft('window-blur'), 60);
