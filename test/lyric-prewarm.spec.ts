@@ -6,8 +6,8 @@ declare global {
   var meshes: { built: number[]; disposed: number[]; cancelled: number; painted: number };
 }
 
-// Time stands still unless a test runs it, the audio is only a clock, and meshes are empty groups. A track takes 20 steps
-// of 2 ms.
+// Time stands still unless a test runs it, the audio is only a clock, and meshes are empty groups. Each takes 20 steps of
+// 2 ms.
 test.beforeEach(async ({ page }) => {
   await page.clock.install();
   await page.setViewportSize({ width: 480, height: 300 });
@@ -32,10 +32,13 @@ test.beforeEach(async ({ page }) => {
       primeLyricMeshOpacity() {},
       applyLyricPaletteToMesh: () => meshes.painted++,
       setLyricTrackTarget: () => true,
-      beginCooperativeLyricMeshBuild: (payload: StageLyricPayload) => ({ payload, completedPhases: 0 }),
-      stepCooperativeLyricMeshBuild: (state: { completedPhases: number }) => {
+      beginCooperativeLyricMeshBuild: (payload: StageLyricPayload) => ({
+        payload,
+        rowState: { cursor: 0, done: false },
+      }),
+      stepCooperativeLyricMeshBuild: ({ rowState }: { rowState: LyricRowLayerBuildState }) => {
         steps++;
-        return ++state.completedPhases >= 20;
+        return (rowState.done = ++rowState.cursor >= 20);
       },
       finishCooperativeLyricMeshBuild: (state: { payload: StageLyricPayload }) => buildMesh(state.payload),
       cancelCooperativeLyricMeshBuild: () => meshes.cancelled++,
@@ -183,7 +186,7 @@ test('single lines: the next six with text wait ready, and the oldest make room'
   await giveLyrics(page, ['a', 'b', '', 'd', 'e', ' ', 'g', 'h', 'i', 'j', 'k', 'l', 'm', 'n', 'o'], 'single');
   const lookAhead = async (index: number) => {
     await page.evaluate(line => scheduleStageLyricSingleLineNextPrewarm(line, 2 * line), index);
-    await page.clock.runFor(300);
+    await page.clock.runFor(2000);
     return page.evaluate(() => meshes);
   };
   expect((await lookAhead(0)).built.sort((a, b) => a - b)).toEqual([1, 3, 4, 6, 7, 8]);

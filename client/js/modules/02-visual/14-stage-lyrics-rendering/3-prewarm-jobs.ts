@@ -1,5 +1,5 @@
-// The lyric clock, and the builds that fill the prewarm slot. A small mesh is built in one go; a track grows by one short
-// slice after each painted frame, so that the picture never waits for it.
+// The lyric clock, and the builds that fill the prewarm slot. A mesh grows by one short slice after each painted frame, so
+// that the picture never waits for it.
 
 interface StageLyricPrewarmJob {
   state: LyricMeshBuildState;
@@ -33,10 +33,11 @@ const STAGE_LYRIC_FIRST_PAINT_REASONS = [
 // A request replaces a waiting one that would begin more than this much later.
 const STAGE_LYRIC_SOONER_MS = 8;
 const STAGE_LYRIC_SLICE_MS = 4.2;
+// Within this time, a slice begins another phase: many are tiny. A single line hurries, a track leaves room for the rest.
+const STAGE_LYRIC_LINE_PHASES_MS = 3;
+const STAGE_LYRIC_TRACK_PHASES_MS = 1.5;
 // A frame that takes longer isn't waited for.
 const STAGE_LYRIC_SLOW_FRAME_MS = 40;
-// A slice begins another phase within this time, so that many tiny ones don't take a frame each.
-const STAGE_LYRIC_NEXT_PHASE_MS = 1.5;
 
 // Until then, an empty stage prepares the first line whatever the clock says.
 var stageLyricTrackSwitchBootstrapUntil = 0;
@@ -149,13 +150,9 @@ function prepareStageLyricLine(index: number, lightweight: boolean, reason: stri
   if (slot.mesh && slot.key === key) return;
   dropPreparedStageLyricMesh();
   try {
-    if (stageLyricShouldBuildCooperatively(payload)) {
-      // A page begins with its text alone, or the stage would wait several times as long. On the stage, it gets the rest.
-      payload.trackTextOnly = lightweight;
-      startStageLyricCooperativePrewarm(payload, key, slot.token, lightweight, reason);
-    } else {
-      installStageLyricPrewarmMesh(buildLyricMesh(payload), key, lightweight);
-    }
+    // A page begins with its text alone, or the stage would wait several times as long. On the stage, it gets the rest.
+    payload.trackTextOnly = lightweight && !stageLyricPayloadIsSingleLine(payload);
+    startStageLyricCooperativePrewarm(payload, key, slot.token, lightweight, reason);
   } catch {
     disposeStageLyricPrewarmMesh(); // the next request begins anew
   }
@@ -248,19 +245,27 @@ function runStageLyricCooperativePrewarm(job: StageLyricPrewarmJob): void {
     return;
   }
   const start = stageLyricNowMs();
-  let chunkMs = 0;
+  const isTrack = stageLyricShouldBuildCooperatively(job.payload);
   try {
-    while (!job.readyToFinish && chunkMs < STAGE_LYRIC_NEXT_PHASE_MS) {
-      job.readyToFinish = stepCooperativeLyricMeshBuild(job.state, 1, STAGE_LYRIC_SLICE_MS);
-      chunkMs = stageLyricNowMs() - start;
-    }
+    const forMs = isTrack ? STAGE_LYRIC_TRACK_PHASES_MS : STAGE_LYRIC_LINE_PHASES_MS;
+    job.readyToFinish = runStageLyricBuildPhases(job.state, forMs);
   } catch {
     cancelStageLyricPrewarmBuildOnly();
     return;
   }
+  const chunkMs = stageLyricNowMs() - start;
   job.lastPhase = job.state.lastPhase;
   updateStageLyricBuildStats(job, true, chunkMs);
   scheduleStageLyricCooperativeWork(job, stageLyricCooperativeNextDelay(job, chunkMs));
+}
+
+/** Begins phases for so many ms. True once all parts are drawn. */
+function runStageLyricBuildPhases(state: LyricMeshBuildState, forMs: number): boolean {
+  const end = stageLyricNowMs() + forMs;
+  let drawn: boolean;
+  do drawn = stepCooperativeLyricMeshBuild(state, 1, STAGE_LYRIC_SLICE_MS);
+  while (!drawn && stageLyricNowMs() < end);
+  return drawn;
 }
 
 function stageLyricPrewarmJobIsCurrent(job: StageLyricPrewarmJob): boolean {

@@ -1,11 +1,13 @@
-// Where lines show one at a time, each is a mesh of its own. The next ones are built ahead, each in a timer of its own,
-// and wait here, hidden, under their prepared keys.
+// Where lines show one at a time, each is a mesh of its own. The next ones are built ahead, one after the other in short
+// slices, and wait here, hidden, under their prepared keys.
 
 interface StageLyricSingleLineItem {
   targetIndex: number;
   payload: StageLyricPayload;
+  build: LyricMeshBuildState | null;
   // Null until it's built.
   mesh: LyricMesh | null;
+  // Until the build begins or goes on.
   timer: number;
   // When that timer ends on the stage clock.
   dueAt: number;
@@ -14,8 +16,8 @@ interface StageLyricSingleLineItem {
 const STAGE_LYRIC_LINES_AHEAD = 6;
 // The frames of a line look ahead this often.
 const STAGE_LYRIC_LOOK_AHEAD_PAUSE_MS = 100;
-// No two lines are built in the same frame.
-const STAGE_LYRIC_LINE_BUILD_PAUSE_MS = 17;
+// Between two slices, and before a line looks again whether another one's build is over.
+const STAGE_LYRIC_LINE_SLICE_PAUSE_MS = 10;
 
 var stageLyricSingleLinePrewarm = {
   items: {} as Record<string, StageLyricSingleLineItem>,
@@ -24,7 +26,6 @@ var stageLyricSingleLinePrewarm = {
   // Room for the shown line, those ahead of it, and a few passed over.
   max: 10,
 };
-var stageLyricSingleLineBuiltAt = 0;
 var stageLyricLookedAheadAt = 0;
 
 // ---- The cache ----
@@ -34,6 +35,7 @@ function clearStageLyricSingleLinePrewarmItem(key: string): void {
   const item = items[key];
   if (!item) return;
   clearTimeout(item.timer);
+  if (item.build) cancelCooperativeLyricMeshBuild(item.build);
   disposeLyricMesh(item.mesh);
   delete items[key];
   order.splice(order.indexOf(key), 1);
@@ -107,7 +109,7 @@ function scheduleStageLyricSingleLineCachePrewarm(index: number, _reason?: strin
   let item = items[key];
   if (item?.timer && !isSoonerStageLyricRequest(dueAt, item.dueAt)) return;
   if (!item) {
-    item = items[key] = { targetIndex: index, payload, mesh: null, timer: 0, dueAt: 0 };
+    item = items[key] = { targetIndex: index, payload, build: null, mesh: null, timer: 0, dueAt: 0 };
     order.push(key);
   }
   startStageLyricSingleLineTimer(key, item, wait);
@@ -119,23 +121,31 @@ function startStageLyricSingleLineTimer(key: string, item: StageLyricSingleLineI
   item.dueAt = stageLyricNowMs() + wait;
   item.timer = setTimeout(() => {
     item.timer = item.dueAt = 0;
-    const pause = stageLyricSingleLineBuiltAt + STAGE_LYRIC_LINE_BUILD_PAUSE_MS - stageLyricNowMs();
-    if (pause > 0) startStageLyricSingleLineTimer(key, item, pause);
-    else buildStageLyricSingleLineItem(key, item);
+    buildStageLyricSingleLineItem(key, item);
   }, wait);
 }
 
+/** Runs one slice of the item's build. */
 function buildStageLyricSingleLineItem(key: string, item: StageLyricSingleLineItem): void {
   if (!stageLyricsWanted()) {
     clearStageLyricSingleLinePrewarmItem(key);
     return;
   }
   // The slot may have prepared the line meanwhile.
-  if (stageLyricPrewarmCanServePayload(item.payload)) return;
-  stageLyricSingleLineBuiltAt = stageLyricNowMs();
+  if (!item.build && stageLyricPrewarmCanServePayload(item.payload)) return;
+  const othersTurn = !item.build && Object.values(stageLyricSingleLinePrewarm.items).some(({ build }) => build);
   try {
-    item.mesh = buildLyricMesh(item.payload);
-    hidePreparedStageLyricMesh(item.mesh);
+    if (item.build?.rowState?.done) {
+      item.mesh = finishCooperativeLyricMeshBuild(item.build)!;
+      item.build = null;
+      hidePreparedStageLyricMesh(item.mesh);
+      return;
+    }
+    if (!othersTurn) {
+      item.build ??= beginCooperativeLyricMeshBuild(item.payload);
+      runStageLyricBuildPhases(item.build, STAGE_LYRIC_LINE_PHASES_MS);
+    }
+    startStageLyricSingleLineTimer(key, item, STAGE_LYRIC_LINE_SLICE_PAUSE_MS);
   } catch {
     clearStageLyricSingleLinePrewarmItem(key); // the next request begins anew
   }
@@ -176,8 +186,8 @@ function scheduleStageLyricSingleLineBootstrapPrewarm(reason?: string, delay = 0
   const first = fx.particleLyrics ? stageLyricSingleLineBootstrapIndex() : -1;
   if (first < 0) return;
   const wait = Math.max(0, delay);
-  const { targetIndex, timer, mesh } = stageLyricPrewarm;
-  const covered = targetIndex === first && (timer || mesh);
+  const { targetIndex, mesh } = stageLyricPrewarm;
+  const covered = targetIndex === first && (stageLyricPrewarmUnderWay() || mesh);
   if (!covered && !stageLyricSingleLineIndexPrewarmReady(first)) {
     scheduleStageLyricSingleLineCachePrewarm(first, reason, Math.min(wait, 8));
   }
