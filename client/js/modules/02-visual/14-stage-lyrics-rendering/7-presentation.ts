@@ -73,11 +73,12 @@ function refreshCurrentLyricStyle(): void {
 
   const progress = stageLyrics.current.userData.lastLyricProgress || 0;
   stageLyrics.transitionLineStep = 0;
-  // A page of the track is quick to build; the other rows follow.
+  // The text of a page is quick to build; its shadow and glow, and the other rows, follow.
   const page =
     stageLyrics.currentIdx >= 0 && stageLyricMultiLineWarmupLoad()
       ? buildStageLyricDisplayPayload(stageLyrics.currentIdx, { lightweightTrack: true })
       : null;
+  if (page) page.trackTextOnly = true;
   if (!showStageLine(page ?? stageLyrics.currentPayload ?? stageLyrics.currentText, true)) return;
   updateLyricMeshProgress(stageLyrics.current, progress);
   stageLyrics.current.userData.age = 0.48;
