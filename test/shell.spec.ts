@@ -102,6 +102,18 @@ test('an offline start works after one visit, and starts leave one copy of each 
   await expect(page.locator('#splash')).toHaveClass(/ready/);
 });
 
+test('a library whose tag failed is read again, and a missing module is on record', async ({ page }) => {
+  await page.route(/vendor\/gsap\.js$/, route => route.abort());
+  await page.route(/05-playback\/07-search\.js/, route => route.fulfill({ status: 404 }));
+  await openPlayer(page);
+  const start = await page.evaluate(() => {
+    const errors = (window as any).__vorlaneRuntimeErrors.map((entry: { message: string }) => entry.message);
+    return { library: typeof gsap, program: 'animate' in window, errors };
+  });
+  const message = 'Failed to load Vorlane module: js/modules/05-playback/07-search.js (404)';
+  expect(start).toEqual({ library: 'object', program: false, errors: [expect.stringContaining(message)] });
+});
+
 test('a toast shows plain text until 2.6 s after the last one', async ({ page }) => {
   await page.clock.install();
   await openPlayer(page);
@@ -157,15 +169,19 @@ test('a dialog opened again while it closes stays open, and only the dark around
     document.body.append(mask);
     const calls: string[] = [];
     const wait = (ms: number) => new Promise(done => setTimeout(done, ms));
+    const standsStill = async () => {
+      do await wait(60);
+      while (gsap.isTweening(mask));
+    };
     closeAnimatedModal(mask, () => calls.push('was closed'));
     openAnimatedModal(mask);
     closeAnimatedModal(mask, () => calls.push('interrupted'));
     await wait(60);
     openAnimatedModal(mask);
-    await wait(900);
+    await standsStill();
     calls.push(`${mask.className} ${mask.style.opacity}`);
     closeAnimatedModal(mask, () => calls.push('closed'));
-    await wait(900);
+    await standsStill();
     calls.push(`${mask.className} ${mask.getAttribute('style')}`);
 
     mask.id = 'login-modal';

@@ -111,6 +111,7 @@
   const MAX_RUNTIME_ERRORS = 30;
   const cacheBust = String(Date.now());
   const page = window as any;
+  const loaderScript = document.currentScript!;
   const runtimeErrors: object[] = [];
   page.__vorlaneRuntimeErrors = runtimeErrors;
 
@@ -152,7 +153,7 @@
   const runInPage = (text: string, label: string) => {
     const script = document.createElement('script');
     script.textContent = `${text}\n//# sourceURL=${label}`;
-    document.currentScript!.after(script);
+    loaderScript.after(script);
   };
 
   // Runs a library in the page's global scope, with no module system to register with.

@@ -4,6 +4,7 @@
 const SPLASH_READY_MS = 800;
 const SPLASH_AUTO_ENTER_MS = 2200;
 const SPLASH_EXIT_MS = 620; // as long as the style sheet's exit
+const SPLASH_SOUND_MS = 5400;
 
 interface SplashDust {
   x: number;
@@ -518,6 +519,7 @@ function playVorlaneIntroSound() {
     }
     splashSoundPlayed = true;
     buildSplashIntroSound(splashAudioCtx);
+    setTimeout(stopSplashIntroSound, SPLASH_SOUND_MS);
   } catch {}
 }
 

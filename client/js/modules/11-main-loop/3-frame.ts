@@ -216,8 +216,8 @@ function pulseThumbCover() {
   const step = currentIdx < 0 ? 0 : Math.round(bass * 0.08 * THUMB_PULSE_STEPS);
   if (step === thumbPulseStep || !thumbCover) return;
   thumbPulseStep = step;
-  thumbPulseScales[step] ??= String(1 + step / THUMB_PULSE_STEPS);
-  thumbCover.style.scale = thumbPulseScales[step];
+  thumbPulseScales[step] ??= `scale(${1 + step / THUMB_PULSE_STEPS})`;
+  thumbCover.style.transform = thumbPulseScales[step];
 }
 
 document.addEventListener('visibilitychange', () => {

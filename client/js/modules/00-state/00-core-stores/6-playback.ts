@@ -15,15 +15,18 @@ interface QueueHydrationState {
   provider: string;
   playlistId: string;
   sourceId: string;
+  title?: string;
   total: number;
   nextOffset: number;
   hasMore: boolean;
+  loaded?: number;
   error: string;
   promise: Promise<boolean> | null;
   timer: number;
   // The very list that is being filled: a new queue ends the loading.
   queueRef: Song[] | null;
   warmPagesRemaining: number;
+  pausedForBuffer?: boolean;
   liked?: boolean;
 }
 
@@ -76,14 +79,17 @@ var queueHydrationState: QueueHydrationState = {
   provider: '',
   playlistId: '',
   sourceId: '',
+  title: '',
   total: 0,
   nextOffset: 0,
   hasMore: false,
+  loaded: 0,
   error: '',
   promise: null,
   timer: 0,
   queueRef: null,
   warmPagesRemaining: 0,
+  pausedForBuffer: false,
 };
 var playbackResumeRecovery: PlaybackResumeRecovery = {
   serial: 0,

@@ -7,6 +7,7 @@ function syncAutoHideButton(id: string, on: boolean, what: string) {
   button.classList.toggle('on', on);
   button.textContent = on ? '›' : '‹';
   button.title = `${on ? '取消自动隐藏' : '自动隐藏'}${what}`;
+  button.setAttribute('aria-label', button.title);
 }
 
 function applyUserCapsuleAutoHideState() {
