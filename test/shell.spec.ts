@@ -171,7 +171,7 @@ test('a dialog opened again while it closes stays open, and only the dark around
     const wait = (ms: number) => new Promise(done => setTimeout(done, ms));
     const standsStill = async () => {
       do await wait(60);
-      while (gsap.isTweening(mask));
+      while (gsap.getTweensOf(mask).length);
     };
     closeAnimatedModal(mask, () => calls.push('was closed'));
     openAnimatedModal(mask);
