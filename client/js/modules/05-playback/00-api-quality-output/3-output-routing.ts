@@ -31,6 +31,7 @@ interface HTMLMediaElement {
 
 // Not every platform lets contexts choose.
 interface AudioContext {
+  readonly sinkId?: string | object;
   setSinkId?(id: string): Promise<void>;
 }
 
@@ -136,6 +137,8 @@ async function applyAudioOutputDevice(media?: HTMLMediaElement | null): Promise<
   const failures: Record<string, any> = {};
   const choose = async (label: string, target?: HTMLMediaElement | AudioContext | null) => {
     if (!target?.setSinkId) return false;
+    // Choosing its own device again interrupts a context, and suspends it where there's no device.
+    if (target instanceof AudioContext && target.sinkId === id) return true;
     try {
       await target.setSinkId(id);
       return true;
