@@ -184,7 +184,8 @@ function makeLyricLineMask(
 ): LyricMaskMetrics {
   const scale = entry.translationLine ? (givenNumber(entry.scale) ?? lyricTranslationScaleValue()) : 1;
   const role = asActive ? 'current' : entry.role || 'context';
-  const drawn = cloneStageLyricEntryForLayer(entry, { role, alpha: 1, scale });
+  // Smaller text hangs from the top of its row: a translation stands nearer to its own line than to the next.
+  const drawn = cloneStageLyricEntryForLayer(entry, { role, alpha: 1, scale, lineOffset: -0.6 * (1 - scale) });
   const mask = makeLyricMask(
     { mode: 'single', activeLine: 0, entries: [drawn] },
     {

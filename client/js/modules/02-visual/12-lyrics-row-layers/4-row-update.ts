@@ -32,6 +32,8 @@ interface LyricRowUpdateOptions {
   trackEase?: number;
   deltaTime?: number;
   qualityRootPriority?: number;
+  // The widest that a line may be. Longer ones are shown smaller.
+  lineRoom?: number;
 }
 
 type LyricRowLayerPart = 'text' | 'readability' | 'glow' | 'quality';
@@ -94,6 +96,7 @@ var lyricRowUpdate = {
   slotStep: 1,
   lineStep: 0,
   translationStep: 0,
+  lineRoom: Infinity,
 };
 
 // The row in turn.
@@ -211,6 +214,7 @@ function beginLyricRowUpdate(data: LyricMeshData, options: LyricRowUpdateOptions
   update.glitchPulse = options.glitchPulse || 0;
   update.qualityRoot = options.qualityRootPriority || 0;
   update.tier = lyricTextureClarityScale();
+  update.lineRoom = options.lineRoom ?? Infinity;
 
   update.previewMotionLock = options.previewMotionLock === true;
   update.motionBlend = update.previewMotionLock ? 0 : clamp01((options.motionBlend ?? 1) || 0);
@@ -517,6 +521,8 @@ function aimLyricRow(row: LyricRowLayer, index: number): void {
   now.z = lyricRowDepthZ(distance) - 0.18 * Math.abs(drift);
   now.scale = lyricRowDepthScale(isAnchor ? 0 : distance);
   if (row.isTranslation) aimLyricTranslation(row, index);
+  const { textMin, textMax } = row.lineMask;
+  now.scale = Math.min(now.scale, update.lineRoom / (row.lineWorldW * (textMax - textMin)));
   if (isAnchor || !update.floats) return;
   const sway = Math.sin(0.68 * update.time + update.seed + 0.71 * now.virtualIndex);
   now.scale *= 1 + sway * (update.style === 'float' ? 0.012 : 0.004) * update.motionBlend;

@@ -29,6 +29,8 @@ interface StageLyricFrame {
   shelfProfile: ShelfDetailLyricProfile;
   renderBase: number;
   skullMouth: boolean;
+  // Width of the picture where the lyrics stand, in their group's units.
+  lineRoom: number;
 }
 
 const SHELF_CLOSED_LYRICS: ShelfDetailLyricProfile = {
@@ -58,6 +60,8 @@ const SHELF_DETAIL_SKULL_LYRICS: ShelfDetailLyricProfile = {
 // In front of everything, or behind the open shelf.
 const STAGE_LYRIC_RENDER_BASE = 260;
 const STAGE_LYRIC_SHELF_RENDER_BASE = 24;
+// How far a line stands in front of the group's place.
+const STAGE_LYRIC_REST_Z = 1.48;
 
 var stageLyricFrame: StageLyricFrame = {
   time: 0,
@@ -71,6 +75,7 @@ var stageLyricFrame: StageLyricFrame = {
   shelfProfile: SHELF_CLOSED_LYRICS,
   renderBase: STAGE_LYRIC_RENDER_BASE,
   skullMouth: false,
+  lineRoom: Infinity,
 };
 // The user's layout with the scene's adjustments, along the directions that the group faces. Tilts in degrees.
 var stageLyricLayout = { scale: 1, x: 0, y: 0, z: 0, tiltX: 0, tiltY: 0 };
@@ -86,6 +91,7 @@ function updateStageLyrics3D(dt: number): void {
   group.renderOrder = stageLyricFrame.renderBase;
   updateStageLyricLayout();
   placeStageLyricGroup(group);
+  stageLyricFrame.lineRoom = stageLyricLineRoom(group);
 
   tickMesh(stageLyrics.current, true);
   for (let i = outgoing.length - 1; i >= 0; i--) {
@@ -242,6 +248,17 @@ function placeStageLyricGroup(group: THREE.Group): void {
     group.position.copy(applyStageLyricLayoutOffset(lyricCoverWorldPos, x, y, z));
     group.quaternion.copy(stageLyricTargetQuaternion(lyricCoverWorldQuat, tiltX, tiltY));
   }
+}
+
+/** Long lines would run out of the picture, most of all on a phone. */
+function stageLyricLineRoom(group: THREE.Group): number {
+  lyricLayoutTarget.set(0, 0, stageLyricFrame.skullMouth ? 0 : STAGE_LYRIC_REST_Z);
+  group.localToWorld(lyricLayoutTarget).sub(camera.position);
+  setStageLyricViewBasisFromCameraOrQuaternion();
+  const depth = Math.max(0.5, lyricLayoutTarget.dot(lyricCameraDir));
+  const aside = Math.abs(lyricLayoutTarget.dot(lyricCameraRight));
+  const width = 2 * Math.tan(THREE.MathUtils.degToRad(camera.fov) / 2) * depth * camera.aspect;
+  return (0.94 * Math.max(0.42 * width, width - 2 * aside)) / group.scale.x;
 }
 
 /** Eases after the camera, or jumps with it for the frames that a camera move has asked for. */

@@ -24,6 +24,7 @@ var lyricRowOptions = {
   previewMotionLock: false,
   motionBlend: 1,
   ease: 0,
+  lineRoom: Infinity,
 };
 // How hard the beat shakes a glitching mesh, times its amount.
 var lyricGlitchTurn = 0;
@@ -51,6 +52,7 @@ function tickMesh(mesh: LyricMesh | null, isCurrent: boolean): boolean {
   rows.renderBase = stageLyricFrame.renderBase;
   rows.deltaTime = dt;
   rows.previewMotionLock = previewMotionLock;
+  rows.lineRoom = stageLyricFrame.lineRoom / mesh.scale.x;
   tickLyricGlitch(state);
   if (isCurrent) tickLyricProgress(state);
   rows.shownProgress = state.shownLyricProgress || 0;
@@ -251,7 +253,7 @@ function placeCurrentLyricMesh(mesh: LyricMesh, phase: number): void {
   const float = floatAmp ? blend : 0;
   if (stageLyricUsesSingleLineSwap(mesh)) {
     const y = 0.18 + (0.055 * Math.sin(0.55 * time + seed) + 0.014 * Math.sin(1.35 * time + seed)) * float;
-    const z = 1.48 + 0.08 * Math.cos(0.48 * time + seed) * float;
+    const z = STAGE_LYRIC_REST_Z + 0.08 * Math.cos(0.48 * time + seed) * float;
     position.y += 0.075 * (y - position.y);
     position.z += 0.08 * (z - position.z);
   } else {
@@ -261,7 +263,7 @@ function placeCurrentLyricMesh(mesh: LyricMesh, phase: number): void {
       enter * lyricMeshLineStep(state.lyric) * (1 - phase) -
       0.026 * shownProgress +
       (0.046 * Math.sin(0.55 * time + seed) + 0.012 * Math.sin(1.35 * time + seed)) * float;
-    const z = 1.48 - 0.045 * Math.abs(enter) * (1 - phase) + 0.07 * Math.cos(0.48 * time + seed) * float;
+    const z = STAGE_LYRIC_REST_Z - 0.045 * Math.abs(enter) * (1 - phase) + 0.07 * Math.cos(0.48 * time + seed) * float;
     position.y += (enter ? 0.115 : 0.08) * (y - position.y);
     position.z += 0.09 * (z - position.z);
   }
