@@ -201,7 +201,8 @@ function lyricBlockWorldSize(mask: LyricMaskMetrics, rowBaseMask: LyricMaskMetri
   return {
     worldW,
     worldH: (worldW * mask.height) / mask.width,
-    rowWorldH: (worldW * rowBaseMask.height) / rowBaseMask.width,
+    // A long line widens its plane: its row is as high as any other.
+    rowWorldH: (lyricRowLogicalWorldWidth(rowBaseMask, worldW) * rowBaseMask.height) / rowBaseMask.width,
   };
 }
 
