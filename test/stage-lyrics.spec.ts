@@ -199,3 +199,20 @@ test('single lines swap; a new style redraws the shown one where it is', async (
     index: -1,
   });
 });
+
+test('another number of lines shows at once, not with the next line', async ({ page }) => {
+  await giveLyrics(page, { settings: { lyricDisplayMode: 'cinema' } });
+  await showLineAt(page, 20.5);
+  const shown = await page.evaluate(() =>
+    ['single', 'dual'].map(mode => {
+      setLyricDisplayMode(mode);
+      tickLyricsParticles();
+      const { displayMode, usesTrack } = stageLyrics.current!.userData.lyric;
+      return [displayMode, usesTrack, stageLyrics.currentIdx];
+    }),
+  );
+  expect(shown).toEqual([
+    ['single', false, 5],
+    ['dual', true, 5],
+  ]);
+});

@@ -73,13 +73,12 @@ function refreshCurrentLyricStyle(): void {
 
   const progress = stageLyrics.current.userData.lastLyricProgress || 0;
   stageLyrics.transitionLineStep = 0;
-  // The text of a page is quick to build; its shadow and glow, and the other rows, follow.
-  const page =
-    stageLyrics.currentIdx >= 0 && stageLyricMultiLineWarmupLoad()
-      ? buildStageLyricDisplayPayload(stageLyrics.currentIdx, { lightweightTrack: true })
-      : null;
-  if (page) page.trackTextOnly = true;
-  if (!showStageLine(page ?? stageLyrics.currentPayload ?? stageLyrics.currentText, true)) return;
+  // Another number of lines may be wanted now. The text of a page of the track is quick to build; its shadow and glow,
+  // and the other rows, follow.
+  const line = stageLyrics.currentIdx;
+  const payload = line >= 0 ? buildStageLyricDisplayPayload(line, { lightweightTrack: true }) : null;
+  if (payload?.trackKey) payload.trackTextOnly = true;
+  if (!showStageLine(payload ?? stageLyrics.currentPayload ?? stageLyrics.currentText, true)) return;
   updateLyricMeshProgress(stageLyrics.current, progress);
   stageLyrics.current.userData.age = 0.48;
 }
