@@ -288,8 +288,9 @@ function lyricSlotStepAt(line: number): number {
 function setLyricRowBackdrop(): void {
   const update = lyricRowUpdate;
   update.adapt = lyricSonicBackdropAdaptActive() ? lyricBackgroundAdaptStrengthValue() : 0;
+  // Dark well before full strength: grey edges would cloud the text over a bright cover.
   update.readabilityColor =
-    update.adapt > 0.001 ? lyricReadabilityColorForBrightBackdrop(update.adapt) : lyricReadabilityLightColor;
+    update.adapt > 0.001 ? lyricReadabilityColorForBrightBackdrop(1.4 * update.adapt) : lyricReadabilityLightColor;
 }
 
 function areLyricTextsUploaded({ rowLayers }: LyricMeshData): boolean {
