@@ -4,7 +4,7 @@
 // World width of the text block.
 const LYRIC_BLOCK_WORLD_W = 6.1;
 const LYRIC_SPARK_COUNT = 132;
-// Unless told otherwise, rows are drawn at this font size, so that all meshes' glyphs are alike.
+// Of every row, however many lines a mesh shows.
 const LYRIC_ROW_FONT_SIZE = 128;
 
 const LYRIC_SPARK_VERTEX_SHADER = `
@@ -38,7 +38,7 @@ void main() {
 
 type LyricMeshInput = string | StageLyricPayloadDraft | null;
 
-// Rasters that are there already. The caller's end with the mesh.
+// Rasters that a build in steps has made already; the mesh takes them over.
 interface PreparedLyricMasks {
   mask?: LyricMaskMetrics | null;
   activeMask?: LyricMaskMetrics | null;
