@@ -80,6 +80,42 @@ export async function playMusic() {
   return 'a made-up beat';
 }
 
+// Plays a song by its name, and marks the beginning and the end of each step in which its lyrics are built. They grow with
+// each frame, and a machine without a graphics card draws few: here frames come from a timer, and one in 30 is drawn.
+export async function playLyrics(name) {
+  window.requestAnimationFrame = callback => setTimeout(() => callback(performance.now()), 16);
+  window.cancelAnimationFrame = clearTimeout;
+  const draw = renderer.render;
+  let frame = 0;
+  renderer.render = (...scene) => {
+    if (frame++ % 30 === 0) draw.apply(renderer, scene);
+  };
+  const steps = [
+    'prepareStageLyricLine',
+    'runStageLyricCooperativePrewarm',
+    'runStageLyricResidentBuild',
+    'runLyricQualityBuildTurn',
+    'flushLyricDisposeQueue',
+    'updateStageLyrics3D',
+    'tickStageLyricIntro',
+    'showDueStageLyric',
+  ];
+  for (const step of steps) {
+    const run = window[step];
+    window[step] = (...args) => {
+      performance.mark(`begin ${step}`);
+      try {
+        return run(...args);
+      } finally {
+        performance.mark(`end ${step}`);
+      }
+    };
+  }
+  const answer = await fetch(`/api/search?keywords=${encodeURIComponent(name)}&limit=5`);
+  playQueue = (await answer.json()).songs;
+  await playQueueAt(0);
+}
+
 // Runs so many frames as fast as they go, by a clock of their own at 60 a second. Only one a second is drawn, as
 // drawing leaves nothing behind that the other frames don't. The page is of no other use afterwards.
 export async function runFrames(count) {

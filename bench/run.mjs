@@ -7,13 +7,15 @@ import { fileURLToPath } from 'node:url';
 import { chromium } from '@playwright/test';
 import { browserArgs, findChromium } from '../test/chromium.mjs';
 import { barePage } from './bare-page.mjs';
-import { playMusic, runFrames, watchPage } from './in-page.mjs';
+import { playLyrics, playMusic, runFrames, watchPage } from './in-page.mjs';
 
 const port = process.env.PORT ?? '4189';
 const local = process.env.BENCH_LOCAL ?? join(dirname(fileURLToPath(import.meta.url)), '../local');
 const origin = `http://127.0.0.1:${port}`;
 const starts = 5;
 const playSeconds = 10;
+// More than 200 lines, each with a translation.
+const lyricSong = '把月光还给海';
 const tenMinutes = 10 * 60 * 60;
 
 const quantile = (values, share) => [...values].sort((a, b) => a - b)[Math.floor((values.length - 1) * share)] ?? NaN;
@@ -56,6 +58,43 @@ async function measureFrames(page) {
   };
 }
 
+// The longest step until every line of the song has its row on the stage, and a few more lines have been sung. In
+// processor time, since on a busy machine any step may have to wait.
+async function measureLyricSteps(browser) {
+  const page = await openPage(browser, '/app/');
+  // The first title of a session also loads the fonts.
+  await page.evaluate(playMusic);
+  await page.waitForTimeout(3000);
+
+  const session = await page.context().newCDPSession(page);
+  const marks = [];
+  session.on('Tracing.dataCollected', ({ value }) =>
+    marks.push(...value.filter(({ name }) => /^(begin|end) /.test(name))),
+  );
+  await session.send('Tracing.start', { traceConfig: { includedCategories: ['blink.user_timing'] } });
+  await page.evaluate(playLyrics, lyricSong);
+  const wholeSong = () =>
+    lyricsLines.length > 200 && stageLyrics.current?.userData.lyric.trackResidentPrimaryCount >= lyricsLines.length;
+  await page.waitForFunction(wholeSong, undefined, { timeout: 120_000 });
+  await page.waitForTimeout(playSeconds * 1000);
+  const traced = new Promise(resolve => session.once('Tracing.tracingComplete', resolve));
+  await session.send('Tracing.end');
+  await traced;
+  await page.context().close();
+
+  const begun = {};
+  const longest = {};
+  for (const { name, tts } of marks.sort((a, b) => a.ts - b.ts)) {
+    const [edge, step] = name.split(' ');
+    if (edge === 'begin') begun[step] = tts;
+    else longest[step] = Math.max(longest[step] ?? 0, (tts - begun[step]) / 1000);
+  }
+  // The title that stands there before the first line is a mesh of its own, built at once.
+  const { tickStageLyricIntro: title, ...steps } = longest;
+  const [step, ms] = Object.entries(steps).sort((a, b) => b[1] - a[1])[0];
+  return { step, ms, title };
+}
+
 async function heapMB(page) {
   const session = await page.context().newCDPSession(page);
   await session.send('HeapProfiler.collectGarbage');
@@ -84,6 +123,8 @@ try {
   await player.evaluate(runFrames, tenMinutes);
   const heapAfter = await heapMB(player);
   await player.context().close();
+
+  const lyrics = await measureLyricSteps(browser);
 
   const bare = await openPage(browser, '/app/bare.html', points);
   const bareFrames = await measureFrames(bare);
@@ -118,6 +159,8 @@ try {
   row('Main loop per frame, 95th percentile', playerFrames.p95, bareFrames.p95, 'ms', 2, true);
   row('Frames per second', playerFrames.fps, bareFrames.fps, '');
   row('Longest task above 50 ms', playerFrames.longestTask, bareFrames.longestTask, 'ms');
+  console.log(`Longest step of building the lyrics of ${lyricSong}: ${lyrics.ms.toFixed(1)} ms (${lyrics.step})`);
+  console.log(`Its title: ${lyrics.title.toFixed(1)} ms`);
   console.log(`Heap: ${heapBefore.toFixed(1)} MB, after ten minutes' worth of frames ${heapAfter.toFixed(1)} MB`);
 } finally {
   await browser.close();

@@ -14,15 +14,18 @@ test.beforeEach(async ({ page }) => {
   await page.setViewportSize({ width: 480, height: 300 });
   await openPlayer(page);
   await page.evaluate(() => {
-    interface FakeBuild extends Pick<LyricMeshData, 'rowLayers'> {
+    interface FakeBuild {
+      rows: LyricRowLayer[];
       entries: StageLyricEntry[];
       textOnly: boolean;
     }
     const plane = () => new THREE.Mesh(new THREE.PlaneGeometry(), new THREE.MeshBasicMaterial());
     const makeRow = (entry: StageLyricEntry, textOnly: boolean) => {
       const effect = textOnly ? null : plane();
+      const mesh = plane();
       return {
-        mesh: plane(),
+        mesh,
+        mat: Object.assign(mesh.material, { uniforms: { uProgress: { value: 0 } } }),
         readability: effect,
         glow: effect && plane(),
         isTranslation: !!entry.translationLine,
@@ -38,26 +41,22 @@ test.beforeEach(async ({ page }) => {
       rowBuilds: [],
       freed: new Set(),
       animate() {},
+      // One frame is under way already.
+      updateStageLyrics3D() {},
+      tickLyricsParticles() {},
       disposeLyricMesh: (object?: THREE.Object3D | null) => object && freed.add(object),
       releaseLyricRowQuality() {},
-      lyricTranslationAnchoredY: (row: LyricRowLayer, ...[, , step, , offset]: number[]) =>
-        (offset - row.virtualIndex) * step,
-      stableStageLyricRowMaskLayout: () => ({ fontSize: 128, lineHeight: 128 }),
-      setLyricTrackTarget: (mesh: LyricMesh, payload: StageLyricPayload) => {
-        Object.assign(mesh.userData.lyric, { trackTargetLineIndex: payload.trackIndex, trackPendingPayload: null });
-        return true;
-      },
       beginLyricRowLayerGroupBuild: (payload: StageLyricPayload): FakeBuild => {
         const { trackStart, trackEnd, trackTextOnly: textOnly, trackEntries: entries } = payload;
         rowBuilds.push(`${trackStart}-${trackEnd} ${textOnly ? 'text' : 'effects'} ${entries!.length}`);
-        return { entries: entries!, textOnly, rowLayers: [] };
+        return { entries: entries!, textOnly, rows: [] };
       },
       stepLyricRowLayerGroupBuild: (build: FakeBuild) => {
-        const entry = build.entries[build.rowLayers.length];
-        build.rowLayers.push(makeRow(entry, build.textOnly));
-        return build.rowLayers.length === build.entries.length;
+        const entry = build.entries[build.rows.length];
+        build.rows.push(makeRow(entry, build.textOnly));
+        return build.rows.length === build.entries.length;
       },
-      finishLyricRowLayerGroupBuild: (build: FakeBuild) => ({ rows: build.rowLayers, group: new THREE.Group() }),
+      finishLyricRowLayerGroupBuild: (build: FakeBuild) => ({ rows: build.rows, group: new THREE.Group() }),
       cancelLyricRowLayerGroupBuild: () => rowBuilds.push('cancelled'),
     });
 
@@ -94,13 +93,8 @@ test.beforeEach(async ({ page }) => {
 
 const builds = (page: Page) => page.evaluate(() => rowBuilds.splice(0));
 
-// As the track scroll does for a line that isn't ready.
 const seek = (page: Page, line: number) =>
-  page.evaluate(index => {
-    const mesh = stageLyrics.current!;
-    mesh.userData.lyric.trackPendingPayload = buildStageLyricDisplayPayload(index);
-    ensureStageLyricPersistentTrackRows(mesh, index, { urgent: true });
-  }, line);
+  page.evaluate(index => setLyricTrackTarget(stageLyrics.current, buildStageLyricDisplayPayload(index)), line);
 
 test('a page grows to the whole song, whose text stays when lines far away lose their glow', async ({ page }) => {
   await page.clock.runFor(10_000);
@@ -136,18 +130,29 @@ test('after a jump, the lines around it come first, and the line takes the stage
   await page.clock.runFor(1200);
   // The rest of the song waits until the jump has ended.
   expect(await builds(page)).toEqual(['cancelled', '148-175 text 56', '142-176 text 14', '148-152 effects 10']);
-  const commits = await page.evaluate(() => {
+  const shown = await page.evaluate(() => {
     const mesh = stageLyrics.current!;
-    const rows = mesh.userData.lyric.rowLayers.filter(row => Math.abs(row.lineIndex! - 150) <= 2);
-    return rows
-      .map(row => {
-        const early = commitStageLyricPersistentPendingTarget(mesh);
-        row.renderLineUploaded = true;
-        return early;
-      })
-      .concat(commitStageLyricPersistentPendingTarget(mesh));
+    const data = mesh.userData.lyric;
+    updateLyricMeshProgress(mesh, 0.4);
+    const before = data.trackTargetLineIndex;
+    const rows = data.rowLayers.filter(row => Math.abs(row.lineIndex! - 150) <= 2);
+    const early = rows.filter(row => {
+      const ready = commitStageLyricPersistentPendingTarget(mesh);
+      row.renderLineUploaded = true;
+      return ready;
+    });
+    commitStageLyricPersistentPendingTarget(mesh);
+    const row = rows.find(each => each.isPrimary && each.lineIndex === 150)!;
+    const sung = lyricShaderValues(row.mat)!.uProgress.value;
+
+    // It doesn't pass 140 lines on its way there.
+    const place = () => row.mesh.position.y / data.lineWorldStep + row.virtualIndex - data.trackScrollOffset;
+    const lag = place();
+    skipFarLyricTrackLines(data);
+    const linesLeft = Math.round((row.virtualIndex - data.trackScrollOffset) / lyricPrimarySlotStepValue());
+    return { before, early: early.length, now: data.trackTargetLineIndex, sung, linesLeft, drift: place() - lag };
   });
-  expect(commits).toEqual([...Array(10).fill(false), true]);
+  expect(shown).toEqual({ before: 10, early: 0, now: 150, sung: 0.4, linesLeft: 3, drift: expect.closeTo(0) });
 });
 
 test('a fast song gets its glow, too', async ({ page }) => {
@@ -177,6 +182,23 @@ test('while the progress bar is dragged, only the lines where it rests are built
   expect(await builds(page)).toEqual(['107-111 text 10']);
   await page.clock.runFor(3000);
   expect(await builds(page)).toEqual(['103-115 text 16', '116-121 text 12', '107-111 effects 10']);
+});
+
+test('the line that a track was drawn for looks like the others later on', async ({ page }) => {
+  await page.reload();
+  const looks = await page.evaluate(() => {
+    Object.assign(fx, { lyricDisplayMode: 'cinema', lyricTranslationMode: 'multi' });
+    lyricsLines = ['海', '山', '风'].map((text, t) => ({ t, duration: 1, text, charCount: 1, translation: 'sea' }));
+    const payload = { ...buildStageLyricDisplayPayload(1, { lightweightTrack: true })!, trackTextOnly: true };
+    const mesh = buildLyricMesh(payload);
+    initializeStageLyricPersistentTrack(mesh, payload);
+    return mesh.userData.lyric.rowLayers.map(({ isPrimary, fontScale, lineMask, targetAlpha }) => {
+      const size = fontScale * lineMask.entries[0].scale;
+      return `${isPrimary ? 'line' : 'translation'} ${size.toFixed(3)} ${targetAlpha.toFixed(3)}`;
+    });
+  });
+  expect(looks).toHaveLength(6);
+  expect(new Set(looks).size).toBe(2);
 });
 
 test('rows join where the track stands on the screen, and never a track that has left', async ({ page }) => {
@@ -213,8 +235,9 @@ test('rows join where the track stands on the screen, and never a track that has
   // New lyrics are there before their track.
   const grows = await page.evaluate(() => {
     const mesh = new THREE.Group() as LyricMesh;
-    Object.assign(mesh.userData, { lyric: { trackPersistent: true, trackKey: 'old', rowLayers: [] } });
+    Object.assign(mesh.userData, { lyric: { trackPersistent: true, rowLayers: [] } });
     stageLyrics.current = mesh;
+    invalidateStageLyricPayloadForNewLyrics();
     return ensureStageLyricPersistentTrackRows(mesh, 3);
   });
   expect(grows).toBe(false);

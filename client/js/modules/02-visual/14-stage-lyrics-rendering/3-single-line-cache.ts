@@ -1,5 +1,5 @@
-// Where lines show one at a time, each is a mesh of its own. The next ones are built ahead, one after the other in short
-// slices, and wait here, hidden, under their prepared keys.
+// Where lines show one at a time, each is a mesh of its own, as a song's title is. The next ones are built ahead, one after
+// the other in short slices, and wait here, hidden, under their prepared keys.
 
 interface StageLyricSingleLineItem {
   targetIndex: number;
@@ -57,7 +57,6 @@ function stageLyricSingleLinePrewarmCanServePayload(payload?: StageLyricPayload 
 }
 
 function takeStageLyricSingleLinePrewarmMesh(payload?: StageLyricPayload | null): LyricMesh | null {
-  if (!stageLyricPayloadIsSingleLine(payload)) return null;
   const key = stageLyricPreparedKey(payload);
   const item = stageLyricSingleLinePrewarm.items[key];
   if (!item?.mesh) return null;
@@ -100,16 +99,25 @@ function stageLyricSingleLineIndexPrewarmReady(index: number): boolean {
 function scheduleStageLyricSingleLineCachePrewarm(index: number, _reason?: string, delay = 0): void {
   if (!stageLyricsWanted()) return;
   const payload = buildStageLyricDisplayPayload(index);
-  const key = stageLyricPreparedKey(payload);
   if (!payload || !stageLyricPayloadIsSingleLine(payload) || stageLyricPrewarmCanServePayload(payload)) return;
+  scheduleStageLyricSingleLineItem(payload, index, Math.max(0, delay));
+}
 
+/** Whether the title's mesh is there. The first call has it built. */
+function stageLyricTitleIsPrepared(title: string): boolean {
+  const payload = normalizeStageLyricPayload(title)!;
+  const item = stageLyricSingleLinePrewarm.items[stageLyricPreparedKey(payload)];
+  if (!item) scheduleStageLyricSingleLineItem(payload, STAGE_LYRIC_INTRO, 0);
+  return !!item?.mesh;
+}
+
+function scheduleStageLyricSingleLineItem(payload: StageLyricPayload, targetIndex: number, wait: number): void {
   const { items, order } = stageLyricSingleLinePrewarm;
-  const wait = Math.max(0, delay);
-  const dueAt = stageLyricNowMs() + wait;
+  const key = stageLyricPreparedKey(payload);
   let item = items[key];
-  if (item?.timer && !isSoonerStageLyricRequest(dueAt, item.dueAt)) return;
+  if (item?.timer && !isSoonerStageLyricRequest(stageLyricNowMs() + wait, item.dueAt)) return;
   if (!item) {
-    item = items[key] = { targetIndex: index, payload, build: null, mesh: null, timer: 0, dueAt: 0 };
+    item = items[key] = { targetIndex, payload, build: null, mesh: null, timer: 0, dueAt: 0 };
     order.push(key);
   }
   startStageLyricSingleLineTimer(key, item, wait);

@@ -104,6 +104,7 @@ function startStageLyricResidentBuild(
 ): boolean {
   const data = mesh.userData.lyric;
   if (!data?.trackPersistent) return false;
+  keepBuiltStageLyricRows();
   cancelStageLyricResidentBuild();
   const payload = buildStageLyricResidentPayload(targetIndex, start, end, { textOnly });
   const missing = payload?.trackEntries?.filter(entry => stageLyricTrackLacksEntry(data, entry, textOnly));
@@ -190,8 +191,10 @@ function runStageLyricResidentBuild(job: StageLyricResidentJob): void {
     cancelStageLyricResidentBuild();
     throw error;
   }
-  if (done) finishStageLyricResidentBuild(job);
-  else scheduleStageLyricResidentBuildWork(job, stageLyricNowMs() - start >= STAGE_LYRIC_RESIDENT_SLICE_MS ? 8 : 0);
+  const isLong = stageLyricNowMs() - start >= STAGE_LYRIC_RESIDENT_SLICE_MS;
+  // After a long slice, the rows join the track in one of their own.
+  if (done && !isLong) finishStageLyricResidentBuild(job);
+  else scheduleStageLyricResidentBuildWork(job, isLong ? 8 : 0);
 }
 
 /** Whether the job's mesh is still the track on the stage. */
@@ -243,6 +246,14 @@ function finishStageLyricResidentBuild(job: StageLyricResidentJob): void {
     lastAddedRows,
     lastBuildMs: Math.max(0, stageLyricNowMs() - startedAt),
   };
+}
+
+/** Text that's drawn already joins the track, though its build makes way for another: in a fast song, most builds do. */
+function keepBuiltStageLyricRows(): void {
+  const { job } = stageLyricResidentBuild;
+  if (!job?.textOnly || !stageLyricResidentJobFits(job)) return;
+  const bundle = finishLyricRowLayerGroupBuild(job.state);
+  if (bundle) mergeStageLyricResidentBundle(job.mesh, bundle);
 }
 
 function cancelStageLyricResidentBuild(): void {

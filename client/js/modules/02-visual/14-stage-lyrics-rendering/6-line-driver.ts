@@ -78,6 +78,7 @@ function tickStageLyricIntro(time: number): void {
   }
   if (stageLyrics.currentIdx !== STAGE_LYRIC_INTRO || stageLyrics.currentText !== title) {
     const dragging = stageLyricProgressPreviewActive() && stageLyrics.current;
+    if (!dragging && !stageLyricTitleIsPrepared(title)) return;
     stageLyrics.currentIdx = STAGE_LYRIC_INTRO;
     stageLyrics.transitionLineStep = 0;
     if (!dragging) showStageLine(title);
