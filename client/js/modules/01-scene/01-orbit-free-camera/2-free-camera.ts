@@ -198,14 +198,15 @@ function advanceFreeCameraReset() {
 }
 
 // The orbit goes on where the free camera ended. The skull preset brings its own view back instead.
-function syncOrbitAfterFreeCameraReset({ position }: FreeCameraPose) {
+function syncOrbitAfterFreeCameraReset(pose?: FreeCameraPose) {
   settleCenteredView(0.08);
   orbit.focus.type = null;
   orbit.focus.lookAt.set(0, 0, 0);
   orbit.lookAt.set(0, 0, 0);
   orbit.recentering = false;
   orbit.recenterStartedAt = 0;
-  if (fx.preset === SKULL_PRESET_INDEX) return;
+  if (fx.preset === SKULL_PRESET_INDEX || !pose) return;
+  const { position } = pose;
   const radius = clampOrbitRadius(position.length() || orbit.baselineRadius || 6.6);
   const phi = Math.asin(clampRange(position.y / radius, -1, 1));
   setOrbitBaseline(Math.atan2(position.x, position.z), phi, radius, true);

@@ -10,7 +10,8 @@ function freeCameraPointerLockElement() {
 }
 
 function freeCameraPointerLockActive() {
-  return document.pointerLockElement === freeCameraPointerLockElement();
+  const holder = document.pointerLockElement;
+  return holder === freeCameraPointerLockElement() || holder === document.body;
 }
 
 // Whether the pointer is held or has just been asked for.

@@ -42,7 +42,11 @@ const WALLPAPER_FOCUS_VIEWS: Partial<Record<FocusZone, FocusView>> = {
 };
 
 // The zone last asked for, and the timers on which the focus is entered and left.
-var focusHover = { wantType: null as FocusZone | null, pendingTimer: 0, exitTimer: 0 };
+var focusHover = {
+  wantType: null as FocusZone | null,
+  pendingTimer: null as number | null,
+  exitTimer: null as number | null,
+};
 
 // This frame's target.
 var cameraTarget = { theta: 0, phi: 0, radius: 0, lookAt: new THREE.Vector3() };
@@ -179,24 +183,24 @@ function setFocusZone(type: FocusZone | null, immediate = false) {
   if (!type) {
     const delay = focus.type === 'queue' ? PEEK_HIDE_DELAY : FOCUS_EXIT_MS;
     focusHover.exitTimer = window.setTimeout(() => {
-      focusHover.exitTimer = 0;
+      focusHover.exitTimer = null;
       focus.active = false;
     }, delay);
   } else if (immediate) {
     activateFocusZone(type);
   } else {
     focusHover.pendingTimer = window.setTimeout(() => {
-      focusHover.pendingTimer = 0;
+      focusHover.pendingTimer = null;
       activateFocusZone(type);
     }, FOCUS_ENTER_MS);
   }
 }
 
 function clearFocusTimers() {
-  clearTimeout(focusHover.pendingTimer);
-  clearTimeout(focusHover.exitTimer);
-  focusHover.pendingTimer = 0;
-  focusHover.exitTimer = 0;
+  clearTimeout(focusHover.pendingTimer ?? undefined);
+  clearTimeout(focusHover.exitTimer ?? undefined);
+  focusHover.pendingTimer = null;
+  focusHover.exitTimer = null;
 }
 
 function activateFocusZone(type: FocusZone) {
