@@ -131,6 +131,22 @@ test('the newest cover request wins, and a song without a cover keeps the scene 
   expect(await shown()).toEqual([0, false, false]);
 });
 
+test('a cover loaded again for its resolution gives way to a new one, and leaves emptied tiles empty', async ({
+  page,
+}) => {
+  await openPlayer(page);
+  const [blue, red] = [await stripes(page, 40, 40, ['', '#00f', '']), await stripes(page, 40, 40)];
+  await page.evaluate(src => applyCoverDataUrl(src), blue);
+  await page.evaluate(() => loadCoverFromUrl('', { seamlessTrackSwitch: true }));
+  await page.evaluate(src => applyCoverDataUrl(src, { fromResolutionChange: true }), blue);
+  await expect(page.locator('#control-cover')).toHaveClass(/cover-empty/);
+  await page.evaluate(
+    ([blue, red]) => Promise.all([applyCoverDataUrl(red), applyCoverDataUrl(blue, { fromResolutionChange: true })]),
+    [blue, red] as const,
+  );
+  expect((await coverOf(page)).left).toBe('255,0,0');
+});
+
 test('dark covers keep their relief, and the maps used last stay cached', async ({ page }) => {
   await openPlayer(page);
   const result = await page.evaluate(() => {
@@ -245,6 +261,21 @@ test('an estimated depth replaces the guessed one, only from a runner with the r
   expect(await estimate(`sha384-${createHash('sha384').update('another').digest('base64')}`)).toBeNull();
   expect(await estimate(`sha384-${createHash('sha384').update(runner).digest('base64')}`)).toEqual([255, 0]);
   await expect(page.locator('#ai-depth-chip')).not.toHaveClass(/show/);
+});
+
+test('an estimated depth of one grey lies flat, whatever the grey', async ({ page }) => {
+  await openPlayer(page);
+  const depths = await page.evaluate(() => {
+    const depth = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
+    const ctx = depth.getContext('2d')!;
+    return [0, 123, 125, 161, 255].map(grey => {
+      ctx.fillStyle = `rgb(${grey} ${grey} ${grey})`;
+      ctx.fillRect(0, 0, 64, 64);
+      const { data } = mergeAIDepthIntoEdgeTexture(new ImageData(256, 256), depth);
+      return Math.max(...data.filter((_, i) => i % 4 === 0));
+    });
+  });
+  expect(depths).toEqual([0, 0, 0, 0, 0]);
 });
 
 test('album backgrounds take turns, and the loading form settles', async ({ page }) => {

@@ -62,6 +62,13 @@ test('every preset draws its form, and the cover stands upright on the sheet', a
   for (const preset of [0, 1, 2, 4, 5]) expect(seen.lit[preset], `preset ${preset}`).toBeGreaterThan(500);
 });
 
+test('the field starts in the form that was stored', async ({ page }) => {
+  const stored = { visualPresetSchema: 'skull-preset-v2', preset: 4, intensity: 1.2, coverResolution: 1.3 };
+  await openPlayer(page, { storage: { 'vorlane-current-fx-autosave-v1': JSON.stringify(stored) } });
+  const { uPreset, uIntensity, uCoverRes } = await page.evaluate(() => uniforms);
+  expect([uPreset.value, uIntensity.value, uCoverRes.value]).toEqual([4, 1.2, 1.3]);
+});
+
 test('a new cover resolution rebuilds the field at once and loads the cover again once it rests', async ({ page }) => {
   await openField(page);
   const built = await page.evaluate(() =>
@@ -219,6 +226,8 @@ test('the star river shines behind covers, with no positions of its own, and lea
     fx.preset = 0;
     updateBackgroundStarRiverState(0.016, true);
     showCoverLayers(false, false, false);
+    // The lyrics have a river of their own.
+    if (stageLyrics.group) stageLyrics.group.visible = false;
     renderer.render(scene, camera);
     const points = renderer.info.render.points;
     fx.backgroundStarRiver = false;

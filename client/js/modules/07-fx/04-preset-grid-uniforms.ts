@@ -189,3 +189,5 @@ function syncFxUniforms() {
   uniforms.uTintStrength.value = fx.visualTintMode === 'custom' ? 0.42 : 0;
   syncSkullParticleColors();
 }
+
+syncFxUniforms();

@@ -7,6 +7,8 @@ const PREVIOUS_COVER_MAX_SIDE = 256;
 var colorMixTween: number | null = null;
 var alphaTween: number | null = null;
 var coverDepthTween: number | null = null;
+// The floating layer has nothing to fade.
+var floatAlphaTween: null = null;
 
 var neutralCoverEdgeCanvasCache: HTMLCanvasElement | null = null;
 
@@ -35,7 +37,8 @@ function applyCoverCanvas(cv: HTMLCanvasElement | null, thumbSrc: string, opts: 
     setCoverDepthState(0, 0, heavy ? 96 : 1);
   }
 
-  if (thumbSrc) {
+  // A reload concerns the scene alone: a song without a cover may have emptied the tiles since.
+  if (thumbSrc && !opts.fromResolutionChange) {
     document.getElementById('thumb-cover')?.setAttribute('src', thumbSrc);
     setControlCoverSrc(thumbSrc);
   }
@@ -111,7 +114,8 @@ function coverColorMixMs(opts: CoverApplyOptions): number {
 
 /** A flat map: depth in the middle, no edges, no foreground. */
 function neutralCoverEdgeCanvas(size?: number): HTMLCanvasElement {
-  const side = clampRange(Math.round(Number(size ?? 64)) || 64, 4, 512);
+  const asked = Math.round(Number(size ?? 64));
+  const side = Number.isNaN(asked) ? 64 : clampRange(asked, 4, 512);
   if (neutralCoverEdgeCanvasCache?.width === side) return neutralCoverEdgeCanvasCache;
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = side;

@@ -51,7 +51,7 @@ function queueAIDepthForCover(
 }
 
 function queueAIDepthForCurrentCover(force?: boolean) {
-  const cover = coverPickerCanvas;
+  const cover = coverTex.image;
   const map = coverEdgeTex.image;
   // A depth that is still fading out belongs to the neutral map, which has nothing to merge into.
   if (!cover || !(map instanceof ImageData) || !uniforms.uHasCover.value || !uniforms.uHasDepth.value) return;
@@ -144,8 +144,8 @@ function mergeAIDepthIntoEdgeTexture(map: ImageData, depth: CanvasImageSource): 
       }
     }
   }
-  // Models differ in what is white: the middle of a cover counts as near.
-  const inverted = centre / Math.max(1, centreCount) < border / Math.max(1, borderCount);
+  // Models differ in what is white: the middle of a cover counts as near. Averages of equal values differ by a hair.
+  const inverted = border / Math.max(1, borderCount) - centre / Math.max(1, centreCount) > 1e-6;
   const range = Math.max(0.001, high - low);
   for (let i = 0; i < values.length; i++) {
     const near = (values[i] - low) / range;

@@ -70,10 +70,13 @@ function loadCoverFromFile(file: File, opts?: CoverApplyOptions) {
   });
 }
 
-// Starts a request and gives the test whether it's still the one to show.
+// Starts a request and gives the test whether it's still the one to show. A reload of the shown cover never pushes a new
+// cover aside: it's dropped when that one comes first.
 function requestCover(opts: CoverApplyOptions): () => boolean {
-  const seq = ++coverRequestSeq;
-  return () => seq === coverRequestSeq && coverApplyStillCurrent(opts);
+  const shown = currentCoverSource;
+  const isReload = !!opts.fromResolutionChange;
+  const seq = isReload ? coverRequestSeq : ++coverRequestSeq;
+  return () => seq === coverRequestSeq && coverApplyStillCurrent(opts) && (!isReload || currentCoverSource === shown);
 }
 
 function loadCoverImage(src: string): Promise<HTMLImageElement | null> {
