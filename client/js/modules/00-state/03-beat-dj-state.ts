@@ -138,6 +138,7 @@ function djSongKey(song?: Song | null) {
 
 // Switches DJ mode on for a song, or off. Either way the other kind of map and its analysis are dropped.
 function setDjModeActive(active: boolean, song?: Song | null) {
+  active = Boolean(active);
   const songKey = active ? djSongKey(song) : '';
   if (djMode.active !== active || djMode.songKey !== songKey) resetDjModeMeter();
   djMode.active = active;

@@ -23,8 +23,6 @@ var sortedRefreshSamples = new Float64Array(MAX_REFRESH_SAMPLES);
 
 // How much of a frame's time the main loop takes: a pressure of 0..8, and its level 0..2.
 var adaptiveFrameLoad = { avgMs: 0, lastCostMs: 0, lastTargetFps: 0, pressure: 0, level: 0 };
-// Refilled by each reading: a frame must not allocate.
-var adaptiveFrameLoadReading = { ...adaptiveFrameLoad };
 
 // While the user does something, the frame gates run at their higher rates until this time.
 var renderInteractionBoostUntil = 0;
@@ -109,15 +107,15 @@ function sampleAdaptiveFrameCost(costMs: number, targetFps?: number) {
   return adaptiveFrameLoadSnapshot();
 }
 
-// One record for all callers: copy what should last.
 function adaptiveFrameLoadSnapshot() {
-  const reading = adaptiveFrameLoadReading;
-  reading.avgMs = roundTo(adaptiveFrameLoad.avgMs, 3);
-  reading.lastCostMs = roundTo(adaptiveFrameLoad.lastCostMs, 3);
-  reading.lastTargetFps = roundTo(adaptiveFrameLoad.lastTargetFps, 1);
-  reading.pressure = roundTo(adaptiveFrameLoad.pressure, 2);
-  reading.level = adaptiveFrameLoad.level;
-  return reading;
+  const { avgMs, lastCostMs, lastTargetFps, pressure, level } = adaptiveFrameLoad;
+  return {
+    avgMs: roundTo(avgMs, 3),
+    lastCostMs: roundTo(lastCostMs, 3),
+    lastTargetFps: roundTo(lastTargetFps, 1),
+    pressure: roundTo(pressure, 2),
+    level,
+  };
 }
 
 // Opens the boost or extends it; a shorter hold never ends it sooner.

@@ -5,10 +5,27 @@ type CurrentFxAutosavePayload = Record<string, any>;
 
 const DESKTOP_LYRICS_SCHEMA = 'desktop-lyrics-v3';
 
-/** The stored settings in today's form, or the packaged ones when nothing is stored. */
+/** The settings as they are stored, or the packaged ones when nothing is. */
 function readCurrentFxAutosaveRaw(): CurrentFxAutosavePayload {
-  const stored = readCurrentFxAutosaveStorageRaw();
-  return stored ? upgradeCurrentFxAutosave(stored) : packagedDefaultLyricLayoutRaw();
+  return readCurrentFxAutosaveStorageRaw() ?? packagedDefaultLyricLayoutRaw();
+}
+
+/** The same with today's meaning: older copies numbered the presets differently and had other desktop lyrics. */
+function readCurrentFxAutosave(): CurrentFxAutosavePayload {
+  const payload = { ...readCurrentFxAutosaveRaw() };
+  if (payload.visualPresetSchema !== VISUAL_PRESET_SCHEMA && fxFields.preset.read(payload.preset, payload) === 3) {
+    payload.preset = 5;
+  }
+  if (payload.desktopLyricsSchema !== DESKTOP_LYRICS_SCHEMA) {
+    const { desktopLyricsClickThrough, desktopLyricsCinema, desktopLyricsHighlight, desktopLyricsFps } = fxDefaults;
+    Object.assign(payload, {
+      desktopLyricsClickThrough,
+      desktopLyricsCinema,
+      desktopLyricsHighlight,
+      desktopLyricsFps,
+    });
+  }
+  return payload;
 }
 
 /** Reads both copies and chooses; brings the local one up to date when the disk copy wins. */
@@ -92,34 +109,4 @@ function currentFxAutosavePayloadLooksDefaultCritical(raw: unknown): boolean {
     fxFields.controlGlassChromaticOffset.read(payload.controlGlassChromaticOffset, payload) ===
       fxDefaults.controlGlassChromaticOffset
   );
-}
-
-/** Older copies numbered the presets differently, had other desktop lyrics and named no background mode. */
-function upgradeCurrentFxAutosave(stored: CurrentFxAutosavePayload): CurrentFxAutosavePayload {
-  const payload = { ...stored };
-  if (payload.visualPresetSchema !== VISUAL_PRESET_SCHEMA) {
-    const preset = fxFields.preset.read(payload.preset, payload);
-    payload.preset = preset === 3 ? 5 : preset;
-    payload.visualPresetSchema = VISUAL_PRESET_SCHEMA;
-  }
-  if (payload.desktopLyricsSchema !== DESKTOP_LYRICS_SCHEMA) {
-    const { desktopLyricsClickThrough, desktopLyricsCinema, desktopLyricsHighlight, desktopLyricsFps } = fxDefaults;
-    Object.assign(payload, {
-      desktopLyricsSchema: DESKTOP_LYRICS_SCHEMA,
-      desktopLyricsClickThrough,
-      desktopLyricsCinema,
-      desktopLyricsHighlight,
-      desktopLyricsFps,
-    });
-  }
-  if (payload.backgroundColorMode !== 'cover' && payload.backgroundColorMode !== 'custom') {
-    const coloured = fxFields.backgroundColor.read(payload.backgroundColor, payload) !== '#000000';
-    const custom =
-      payload.backgroundColorCustom === true ||
-      (payload.backgroundColorCustom !== false && coloured) ||
-      fxFields.backgroundOpacity.read(payload.backgroundOpacity, payload) < 1;
-    payload.backgroundColorMode = custom ? 'custom' : 'cover';
-  }
-  payload.backgroundColorCustom = payload.backgroundColorMode === 'custom';
-  return payload;
 }

@@ -11,7 +11,7 @@ var fx: FxSettings = { ...fxDefaults, ...readSavedLyricLayout() };
 
 function readSavedPlaybackVisualPreset(): number {
   try {
-    const stored = readCurrentFxAutosaveRaw();
+    const stored = readCurrentFxAutosave();
     return fxFields.preset.read(stored.preset, stored);
   } catch {
     return fxDefaults.preset;
@@ -22,8 +22,10 @@ function readSavedPlaybackVisualPreset(): number {
 function readSavedLyricLayout(): Partial<FxSettings> {
   let stored: CurrentFxAutosavePayload | null = null;
   try {
-    stored = readCurrentFxAutosaveRaw();
+    stored = readCurrentFxAutosave();
     const saved = readFxSettings(stored);
+    saved.backgroundColorMode = savedBackgroundColorMode(stored);
+    saved.backgroundColorCustom = saved.backgroundColorMode === 'custom';
     if (saved.foregroundFpsMode === 'adaptive') saved.foregroundFpsMode = 'vsync';
     const modeAngle = shelfDefaultAngleForCameraMode(saved.shelfCameraMode);
     saved.shelfAngleY = saved.shelfAngleYManual
@@ -33,6 +35,15 @@ function readSavedLyricLayout(): Partial<FxSettings> {
   } catch (error) {
     return readSavedLyricLayoutCriticalFallback(stored, error);
   }
+}
+
+/** Older copies name no mode: there a colour or a see-through background is the user's own. */
+function savedBackgroundColorMode(stored: CurrentFxAutosavePayload): 'cover' | 'custom' {
+  const { backgroundColorMode: mode, backgroundColorCustom: custom } = stored;
+  if (mode === 'cover' || mode === 'custom') return mode;
+  const coloured = fxFields.backgroundColor.read(stored.backgroundColor, stored) !== '#000000';
+  const seeThrough = fxFields.backgroundOpacity.read(stored.backgroundOpacity, stored) < 1;
+  return custom === true || (custom !== false && coloured) || seeThrough ? 'custom' : 'cover';
 }
 
 function readSavedLyricLayoutCriticalFallback(payload: unknown, error: unknown): Partial<FxSettings> {

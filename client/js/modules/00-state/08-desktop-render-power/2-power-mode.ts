@@ -80,7 +80,7 @@ function updateDesktopRuntimeState(state?: HostWindowState | null) {
   );
 
   refreshRenderPower();
-  if (desktopRuntimeState.minimized || !desktopRuntimeState.visible) flushLyricLayoutSave('desktop-window-hidden');
+  if (desktopRuntimeState.minimized || !desktopRuntimeState.visible) flushLyricLayoutSave();
   if (fx.desktopLyrics || fx.wallpaperMode) setTimeout(syncDesktopOverlayState);
   if (wasDeep && !isDeepBackgroundMode()) recoverVisualsAfterBackground('desktop-runtime-state');
   if (wasFullscreen !== desktopRuntimeState.fullscreen) {
@@ -101,8 +101,19 @@ function installRenderPowerHooks() {
   updateRenderPowerClasses();
   readGpuDiagnostics();
   const host = getDesktopWindowApi();
-  host?.onStateChange?.(updateDesktopRuntimeState);
-  if (host?.onStateChange) host.getState?.().then(updateDesktopRuntimeState, () => {});
+  if (!host?.onStateChange) return;
+  host.onStateChange(updateDesktopRuntimeState);
+  readHostWindowState(host);
+}
+
+async function readHostWindowState(host: any) {
+  let state: HostWindowState | undefined;
+  try {
+    state = await host.getState?.();
+  } catch {
+    // The host reports the next change by itself.
+  }
+  if (state) updateDesktopRuntimeState(state);
 }
 
 async function readGpuDiagnostics() {

@@ -49,7 +49,7 @@ function collectRuntimePerfSnapshot(now = performance.now()) {
       renderPixels: canvas.width * canvas.height,
       targetFps: getAdaptiveRenderFps(),
       displayHz: roundTo(estimatedDisplayRefreshHz(), 1),
-      adaptiveLoad: { ...adaptiveFrameLoadSnapshot() },
+      adaptiveLoad: adaptiveFrameLoadSnapshot(),
       foregroundFpsMode: normalizeForegroundFpsMode(fx.foregroundFpsMode),
       interactionBoost: isRenderInteractionActive(now),
       interactionReason: renderInteractionReason,

@@ -1,7 +1,7 @@
 // Raises a number of a record to at least `amount` and lets it fall back to 0 over `duration` seconds.
-function pulseObjectValue(target: any, key: string, amount = 1, duration = 0.42) {
+function pulseObjectValue(target: any, key: string, amount?: number, duration = 0.42) {
   if (!target) return;
-  target[key] = Math.max(target[key] || 0, amount);
+  target[key] = Math.max(target[key] || 0, amount || 1);
   if (typeof gsap === 'undefined') {
     setTimeout(() => (target[key] = 0), duration * 1000);
     return;

@@ -23,7 +23,7 @@ function markCurrentFxAutosaveUserDirty(reason?: string): void {
   currentFxAutosaveLastUserReason = String(reason || currentFxAutosaveLastUserReason || 'user');
 }
 
-function currentFxAutosaveSaveReason(opts: FxSaveOptions, fallback: string): string {
+function currentFxAutosaveSaveReason(opts: FxSaveOptions = {}, fallback = ''): string {
   const reason = opts.reason || (opts.user && currentFxAutosaveLastUserReason) || fallback || 'save';
   return String(reason).slice(0, 80);
 }
@@ -43,7 +43,13 @@ function currentFxAutosaveTouchedKeys(reason: string, payload: CurrentFxAutosave
     `sonicWorkshop${part}Color`,
   ]);
   const background = ['performanceBackground', 'liveBackgroundKeep'];
+  const alone =
+    'preset lyricDisplayMode lyricTranslationMode lyricMotionStyle lyricVerticalFloat lyricGlitchCameraBind lyricFont ' +
+    'windowBackgroundOpacity backgroundGlassOpacity uiAccentColor homeAccentColor homeIconColor visualIconColor ' +
+    'shelfAccentColor desktopLyrics desktopLyricsClickThrough desktopLyricsFps performanceQuality memorySystemMask ' +
+    'memorySystemIntervalMin memorySystemThresholdPercent';
   const groups: Record<string, string[]> = {
+    ...Object.fromEntries(alone.split(' ').map(key => [key, [key]])),
     lyricFontRemove: ['lyricFont'],
     lyricColorAuto: lyricColor,
     lyricColorCustom: lyricColor,
@@ -93,10 +99,12 @@ function scopeCurrentFxAutosavePayload(
   const touched = reasons.map(reason => currentFxAutosaveTouchedKeys(reason, payload));
   if (touched.includes(null)) return payload;
   const scoped: CurrentFxAutosavePayload = {
-    ...readCurrentFxAutosaveRaw(),
+    ...readCurrentFxAutosave(),
     ...currentFxAutosaveStamps(opts, 'scoped'),
   };
-  for (const key of touched.flat() as string[]) if (Object.hasOwn(payload, key)) scoped[key] = payload[key];
+  for (const key of ['autosavedAt', 'autosaveReason', ...(touched.flat() as string[])]) {
+    if (Object.hasOwn(payload, key)) scoped[key] = payload[key];
+  }
   return scoped;
 }
 

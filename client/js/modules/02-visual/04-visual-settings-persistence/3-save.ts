@@ -40,6 +40,7 @@ function scheduleLyricLayoutSave(delay?: number, opts: FxSaveOptions = {}): void
 
 function takeWaitingLyricLayoutSave(): FxSaveOptions | null {
   clearTimeout(lyricLayoutSaveTimer);
+  lyricLayoutSaveTimer = 0;
   const waiting = lyricLayoutSaveOpts;
   lyricLayoutSaveOpts = null;
   return waiting;
@@ -57,7 +58,7 @@ function saveCurrentFxAutosavePatch(patch: Record<string, unknown>, opts: FxSave
   if (!plainCurrentFxAutosavePayload(patch)) return false;
   if (opts.user) markCurrentFxAutosaveUserDirty(opts.reason || 'patch');
   const payload = scopeCurrentFxAutosavePayload(
-    { ...readCurrentFxAutosaveRaw(), ...patch, ...currentFxAutosaveStamps(opts, 'patch') },
+    { ...readCurrentFxAutosave(), ...patch, ...currentFxAutosaveStamps(opts, 'patch') },
     opts,
   );
   return !shouldSkipCurrentFxAutosaveWrite(payload, opts) && writeCurrentFxAutosavePayload(payload, opts);
