@@ -26,7 +26,7 @@ function getAdjustedLyricPlaybackTime(seconds: number): number {
 }
 
 function getActiveLyricTimingOffsetSeconds(): number {
-  const song = currentLyricSong();
+  const song = lyricTimingCurrentSong();
   if (song !== lyricTimingActiveSong) {
     lyricTimingActiveSong = song;
     lyricTimingActiveOffset = getLyricTimingOffsetForSong(song);
@@ -35,11 +35,15 @@ function getActiveLyricTimingOffsetSeconds(): number {
 }
 
 function getLyricTimingOffsetForSong(song?: Song | null): number {
-  return lyricTimingOffsetMap[lyricTimingSongKey(song)]?.offset ?? 0;
+  return lyricTimingOffsetEntryValue(lyricTimingOffsetMap[lyricTimingSongKey(song)]);
 }
 
 function lyricTimingSongKey(song?: Song | null): string {
-  return queueItemKey(song ?? currentLyricSong());
+  return queueItemKey(song ?? lyricTimingCurrentSong());
+}
+
+function lyricTimingCurrentSong(): Song | null {
+  return currentCoverSong();
 }
 
 // ---- Changes ----
@@ -50,7 +54,7 @@ function adjustCurrentLyricTimingOffset(delta: number): number {
 
 /** The offset that holds afterwards. */
 function setCurrentLyricTimingOffset(offset: number, { silent = false } = {}): number {
-  const song = currentLyricSong();
+  const song = lyricTimingCurrentSong();
   const key = lyricTimingSongKey(song);
   const seconds = key ? normalizeLyricTimingOffsetSeconds(offset) : 0;
   const stored = getLyricTimingOffsetForSong(song);
@@ -79,6 +83,11 @@ function normalizeLyricTimingOffsetSeconds(value: unknown): number {
   return Number.isFinite(seconds) ? Math.round(clampRange(seconds, -5, 5) * 10) / 10 || 0 : 0;
 }
 
+/** Earlier versions stored plain numbers for entries. */
+function lyricTimingOffsetEntryValue(entry?: { offset?: unknown } | number | null): number {
+  return normalizeLyricTimingOffsetSeconds(typeof entry === 'object' ? entry?.offset : entry);
+}
+
 /** Has the stage and the desktop lyrics choose their line again. */
 function refreshLyricTimingAfterOffsetChange(): void {
   if (stageLyrics) Object.assign(stageLyrics, { currentIdx: -999, currentDisplayKey: '' });
@@ -87,14 +96,14 @@ function refreshLyricTimingAfterOffsetChange(): void {
 
 // ---- Storage ----
 
-/** Earlier versions stored the bare map, with plain numbers for entries. */
+/** Earlier versions stored the bare map. */
 function readLyricTimingOffsetMap(): Record<string, LyricTimingOffsetEntry> {
   const entries: Record<string, LyricTimingOffsetEntry> = {};
   try {
     const stored = JSON.parse(localStorage.getItem(LYRIC_TIMING_OFFSET_STORE_KEY) || '{}');
     const items = (stored.version === 1 && stored.items) || stored;
     for (const [key, item] of Object.entries<any>(items)) {
-      const offset = normalizeLyricTimingOffsetSeconds(item?.offset ?? item);
+      const offset = lyricTimingOffsetEntryValue(item);
       if (!offset) continue;
       entries[key] = {
         offset,
@@ -139,7 +148,7 @@ function lyricTimingToastText(offset: number): string {
 function updateLyricTimingOffsetUi(shownSong?: Song | null): void {
   const control = document.getElementById('lyric-timing-control');
   if (!control) return;
-  const song = shownSong ?? currentLyricSong();
+  const song = shownSong ?? lyricTimingCurrentSong();
   const offset = getLyricTimingOffsetForSong(song);
   control.classList.toggle('has-offset', offset !== 0);
   document.getElementById('lyric-timing-value')!.textContent = formatLyricTimingOffset(offset);

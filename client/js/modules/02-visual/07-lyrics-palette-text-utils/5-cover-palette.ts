@@ -60,6 +60,9 @@ function updateLyricPaletteFromCover(coverCanvas?: HTMLCanvasElement | null): vo
     if (!palette) return;
     stageLyrics.coverPalette = palette;
     if (fx.lyricColorMode !== 'custom') setStageLyricPalette(palette);
+    updateLyricColorControls();
+    updateLyricHighlightControls();
+    updateLyricGlowControls();
     updateSonicGroundColorControls();
     updateSonicWorkshopColorControls();
     VorlaneSonicWorkshop?.pushProperties(true);

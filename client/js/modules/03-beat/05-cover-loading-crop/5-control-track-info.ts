@@ -13,7 +13,10 @@ function updateControlTrackInfo(song?: Song | null) {
   const badges = document.getElementById('control-title-badges');
   const artistLine = document.getElementById('control-artist');
   if (title) title.textContent = name;
-  if (badges) badges.innerHTML = name ? songSourceTagHtml(song, { switcher: true }) + songVipTagHtml(song) : '';
+  // A file of the user's own comes from no service.
+  const isFromService = !!name && song?.source !== 'local' && song?.type !== 'local';
+  if (badges)
+    badges.innerHTML = isFromService ? songSourceTagHtml(song, { switcher: true }) + songVipTagHtml(song) : '';
   if (artistLine) artistLine.textContent = artist;
   followControlSongInSourceSwitcher();
   updatePlaybackQualityUi();

@@ -56,8 +56,8 @@ function coverPickerSwatchColors(): string[] {
   const { primary, secondary, highlight } = stageLyrics.coverPalette || stageLyrics.palette;
   const { visualTintColor, uiAccentColor, homeAccentColor } = fx;
   const colors = [primary, secondary, highlight, visualTintColor, uiAccentColor, homeAccentColor]
-    .filter(color => /^#([0-9a-f]{3}){1,2}$/i.test(color))
-    .map(color => normalizeHexColor(color));
+    .filter(Boolean)
+    .map(color => lyricPaletteColorToHex(color, color, 0));
   return [...new Set(colors)].slice(0, 5);
 }
 
