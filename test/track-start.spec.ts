@@ -56,6 +56,14 @@ test('a start that a newer one overtook leaves no trace, even when it fails', as
   await expect(page.locator('#trial-banner')).not.toHaveClass(/show/);
 });
 
+test('a start succeeds on the fresh element that a closed audio graph needs', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')]);
+  await play(page, 0);
+  await page.evaluate(() => audioCtx!.close());
+  expect(await play(page, 1)).toBe(true);
+  await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+});
+
 test('a start follows its item when the queue changes meanwhile', async ({ page }) => {
   await openQueue(page, [song('1'), song('2')]);
   const plays = await page.evaluate(() => {

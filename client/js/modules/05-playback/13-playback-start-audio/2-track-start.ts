@@ -144,6 +144,11 @@ function playbackInvocationStillCurrent(start: PlaybackInvocation, media: HTMLMe
   return !!media && audio === media && trackStartStillCurrent(start);
 }
 
+/** The same after the play attempt, whose sound may come from a fresh element that the audio graph needed. */
+function playedStartStillCurrent(start: PlaybackInvocation, media: HTMLMediaElement, sounds: boolean): boolean {
+  return playbackInvocationStillCurrent(start, sounds ? audio : media);
+}
+
 /** Follows the song to where queue edits have moved it. */
 function trackStartStillCurrent(start: PlaybackInvocation): boolean {
   if (start.token !== trackSwitchToken || currentQueueIndexOf(start.song) < 0) return false;

@@ -73,7 +73,7 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
     expectedMedia: media,
     expectedToken: token,
   });
-  if (!playbackInvocationStillCurrent(start, media)) return false;
+  if (!playedStartStillCurrent(start, media, sounds)) return false;
   if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
   if (!sounds) return replaceSilentTrack(start, reply, provider, requestedQuality, retryOpts);
   if (outgoing && outgoing !== media) {

@@ -56,7 +56,7 @@ async function playLocalQueueSong(
     trackSwitch: true,
     resumeRecovery: opts.resumeRecovery,
   });
-  if (!playbackInvocationStillCurrent(start, media)) return false;
+  if (!playedStartStillCurrent(start, media, sounds)) return false;
   forcePlaybackControlsInteractive();
   if (!sounds) {
     if (opts.startupAutoplay || opts.suppressPlayFailureNotice) return false;
