@@ -216,3 +216,23 @@ test('another number of lines shows at once, not with the next line', async ({ p
     ['dual', true, 5],
   ]);
 });
+
+test('a long line stays inside a narrow picture', async ({ page }) => {
+  await page.setViewportSize({ width: 390, height: 600 });
+  await page.evaluate(() => {
+    const text = 'And then forgets which way it meant to blow across the sleeping harbour';
+    applyLyricsState([{ t: 10, duration: 4, text, charCount: text.length }], false, 'lrc-line', [], '');
+  });
+  await showLineAt(page, 11);
+  const edges = await page.evaluate(() => {
+    for (let i = 0; i < 90; i++) updateStageLyrics3D(1 / 60);
+    const { mesh, lineMask, lineWorldW } = stageLyrics.current!.userData.lyric.rowLayers[0];
+    mesh.updateWorldMatrix(true, false);
+    return [lineMask.textMin, lineMask.textMax].map(
+      at => new THREE.Vector3((at - 0.5) * lineWorldW, 0, 0).applyMatrix4(mesh.matrixWorld).project(camera).x,
+    );
+  });
+  expect(edges[0]).toBeGreaterThan(-1);
+  expect(edges[0]).toBeLessThan(-0.8);
+  expect(edges[1]).toBeLessThan(1);
+});

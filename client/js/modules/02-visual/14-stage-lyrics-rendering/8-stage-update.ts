@@ -223,7 +223,8 @@ function placeStageLyricGroup(group: THREE.Group): void {
   const cameraLock = fx.lyricCameraLock || wallpaperLock || shouldVorlaneMobileLockLyrics();
   const skullEdgeGuard = fx.preset === SKULL_PRESET_INDEX && (orbit.centerLocked || orbit.recentering);
 
-  let fit = 1;
+  // In a tall window, whole lines have less room.
+  let fit = clampRange(1.2 * camera.aspect, 0.5, 1);
   if (cameraLock || skullEdgeGuard || skullMouth) {
     fit = lyricCameraLockFit(scale, x, y, skullMouth ? Math.max(2.2, 4.4 + z) : baseDistance + z);
   }
