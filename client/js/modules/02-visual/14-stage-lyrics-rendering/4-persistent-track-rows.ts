@@ -158,11 +158,15 @@ function stageLyricResidentJobFor(mesh: LyricMesh): StageLyricResidentJob | null
 function scheduleStageLyricResidentBuildWork(job: StageLyricResidentJob, delay = 0): void {
   const slot = stageLyricResidentBuild;
   if (slot.job !== job) return;
-  const run = () => runStageLyricResidentBuild(job);
+  const run = () => {
+    clearTimeout(slot.timer);
+    cancelAnimationFrame(slot.raf);
+    runStageLyricResidentBuild(job);
+  };
   const queue = () => {
-    slot.timer = 0;
-    if (document.hidden) slot.timer = setTimeout(run, 12);
-    else slot.raf = requestAnimationFrame(run);
+    // Where frames come slowly, the stage would wait long for its lines.
+    slot.timer = setTimeout(run, document.hidden ? 12 : 24);
+    if (!document.hidden) slot.raf = requestAnimationFrame(run);
   };
   if (delay > 0) slot.timer = setTimeout(queue, delay);
   else queue();
