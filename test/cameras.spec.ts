@@ -78,6 +78,62 @@ test('the free camera flies level in speed, brakes to a stop and goes home the s
   expect(home).toMatchObject({ locked: false, farthest: 3, pose: [-3, 0.2, 7, -3, 7] });
 });
 
+test('the keys fly the free camera, and leave typing and the other shortcuts alone', async ({ page }) => {
+  await openPlayer(page);
+  await page.evaluate(() => {
+    document.body.classList.remove('splash-active');
+    const calls: string[] = [];
+    Object.assign(window, {
+      calls,
+      animate() {},
+      togglePlay: () => calls.push('play'),
+      showToast: (text: string) => calls.push(text),
+      shelfManager: { next: () => calls.push('next'), prev: () => calls.push('prev') },
+    });
+    const field = document.createElement('input');
+    field.id = 'typed';
+    field.style.cssText = 'position: fixed; inset: 0 auto auto 0; z-index: 99999';
+    document.body.append(field);
+  });
+  const state = () =>
+    page.evaluate(() => ({
+      flying: freeCamera.active,
+      held: Object.keys(freeCamera.keys).filter(code => freeCamera.keys[code]),
+      calls: (Reflect.get(window, 'calls') as string[]).splice(0),
+    }));
+  const { keyboard } = page;
+
+  await page.focus('#typed');
+  for (const key of ['r', 'k', ']', 'w', 'Space']) await keyboard.press(key);
+  expect(await page.inputValue('#typed')).toBe('rk]w ');
+  expect(await state()).toEqual({ flying: false, held: [], calls: [] });
+
+  await page.evaluate(() => document.getElementById('typed')!.blur());
+  for (const key of ['k', ']', 'PageUp', 'Space']) await keyboard.press(key);
+  expect((await state()).calls).toEqual(['视角回正', '镜头已回正', 'next', 'prev', 'play']);
+
+  await keyboard.down('r');
+  await keyboard.down('r');
+  await keyboard.up('r');
+  await keyboard.down('w');
+  await keyboard.down('Space');
+  expect(await state()).toMatchObject({
+    flying: true,
+    held: ['KeyW', 'Space'],
+    calls: [expect.stringMatching('自由镜头: WASD')],
+  });
+  // Released in a text field.
+  await page.focus('#typed');
+  await keyboard.up('w');
+  expect((await state()).held).toEqual(['Space']);
+  await page.evaluate(() => dispatchEvent(new Event('blur')));
+  expect((await state()).held).toEqual([]);
+
+  await page.evaluate(() => document.getElementById('typed')!.blur());
+  await keyboard.press('k');
+  expect(await state()).toMatchObject({ flying: false, calls: ['自由镜头正在平滑回正'] });
+});
+
 test('focus zones wait before they take the camera and before they let it go', async ({ page }) => {
   await openPlayer(page);
   await page.evaluate(() => Object.assign(window, { animate() {} }));
