@@ -86,8 +86,10 @@ async function measureLyricSteps(browser) {
   const longest = {};
   for (const { name, tts } of marks.sort((a, b) => a.ts - b.ts)) {
     const [edge, step] = name.split(' ');
+    const ms = (tts - begun[step]) / 1000;
     if (edge === 'begin') begun[step] = tts;
-    else longest[step] = Math.max(longest[step] ?? 0, (tts - begun[step]) / 1000);
+    // A few marks come without a time.
+    else if (ms > (longest[step] ?? 0)) longest[step] = ms;
   }
   // The title that stands there before the first line is a mesh of its own, built at once.
   const { tickStageLyricIntro: title, ...steps } = longest;
