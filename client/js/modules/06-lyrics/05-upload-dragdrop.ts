@@ -10,6 +10,8 @@ const UPLOAD_PICKER_RETURN_MS = 900;
 
 // On the clock of performance.now(); 0 when no picker is open.
 var uploadFilePickerActiveUntil = 0;
+// Whether the window's next focus means the return from a picker.
+var uploadFilePickerFocusArmed = false;
 var uploadFilePickerFocusTimer = 0;
 // Entered elements that the dragged files haven't left yet.
 var dragCount = 0;
@@ -62,26 +64,49 @@ function triggerUploadInput(kind: string): void {
     closeUploadPanel();
     return;
   }
-  clearTimeout(uploadFilePickerFocusTimer);
+  clearUploadFilePickerFocusTimer();
   keepUploadImportActive(kind === 'folder' ? UPLOAD_FOLDER_PICKER_MS : UPLOAD_PICKER_MS);
   pinUploadSearchArea();
-  window.addEventListener('focus', handleUploadFilePickerFocus, { once: true });
-  input.click();
+  armUploadFilePickerFocus();
+  try {
+    input.click();
+  } catch (error) {
+    console.warn('[LocalImport] failed to open file picker', error);
+    finishUploadFilePicker(false);
+  }
 }
 
-function keepUploadImportActive(ms: number): void {
+function keepUploadImportActive(ms = 12_000): void {
   uploadFilePickerActiveUntil = Math.max(uploadFilePickerActiveUntil, performance.now() + ms);
 }
 
-function handleUploadFilePickerFocus(): void {
-  keepUploadImportActive(UPLOAD_PICKER_RETURN_MS);
-  uploadFilePickerFocusTimer = setTimeout(finishUploadFilePicker, UPLOAD_PICKER_RETURN_MS);
+function armUploadFilePickerFocus(): void {
+  uploadFilePickerFocusArmed = true;
+  window.addEventListener('focus', handleUploadFilePickerFocus);
 }
 
-function finishUploadFilePicker(): void {
-  clearTimeout(uploadFilePickerFocusTimer);
+function disarmUploadFilePickerFocus(): void {
+  uploadFilePickerFocusArmed = false;
   window.removeEventListener('focus', handleUploadFilePickerFocus);
-  closeUploadPanel();
+}
+
+function clearUploadFilePickerFocusTimer(): void {
+  clearTimeout(uploadFilePickerFocusTimer);
+  uploadFilePickerFocusTimer = 0;
+}
+
+function handleUploadFilePickerFocus(): void {
+  disarmUploadFilePickerFocus();
+  keepUploadImportActive(UPLOAD_PICKER_RETURN_MS);
+  clearUploadFilePickerFocusTimer();
+  uploadFilePickerFocusTimer = setTimeout(finishUploadFilePicker, UPLOAD_PICKER_RETURN_MS, true);
+}
+
+function finishUploadFilePicker(closePanel: boolean): void {
+  uploadFilePickerActiveUntil = 0;
+  clearUploadFilePickerFocusTimer();
+  disarmUploadFilePickerFocus();
+  if (closePanel) closeUploadPanel();
 }
 
 function bindUploadInput(id: string, take: (files: File[]) => void): void {
@@ -106,8 +131,11 @@ function isImageUploadFile(file: File): boolean {
 /** In the order in which a person would put them: 2 before 10. */
 function sortedAudioUploadFiles(files: Iterable<File>): File[] {
   const { compare } = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' });
-  const sortKey = (file: File) => (file.webkitRelativePath || file.name).toLowerCase();
-  return [...files].filter(isAudioUploadFile).sort((a, b) => compare(sortKey(a), sortKey(b)));
+  return [...files].filter(isAudioUploadFile).sort((a, b) => compare(uploadFileSortKey(a), uploadFileSortKey(b)));
+}
+
+function uploadFileSortKey(file: File): string {
+  return (file.webkitRelativePath || file.name).toLowerCase();
 }
 
 function firstImageUploadFile(files: Iterable<File>): File | undefined {
@@ -116,7 +144,7 @@ function firstImageUploadFile(files: Iterable<File>): File | undefined {
 
 /** Audio files become the queue, a single one with the picture beside it; a picture alone is the current song's cover. */
 function handleFiles(files: Iterable<File>): void {
-  finishUploadFilePicker();
+  finishUploadFilePicker(true);
   const songs = sortedAudioUploadFiles(files).map(localSongFromAudioFile);
   const coverFile = firstImageUploadFile(files);
   if (songs.length) importLocalAudioSongs(songs, { coverFile: songs.length === 1 ? coverFile : undefined });
@@ -125,7 +153,7 @@ function handleFiles(files: Iterable<File>): void {
 }
 
 function handleCoverFiles(files: Iterable<File>): void {
-  finishUploadFilePicker();
+  finishUploadFilePicker(true);
   const file = firstImageUploadFile(files);
   if (!file) {
     showToast('没有找到可用的封面图片');

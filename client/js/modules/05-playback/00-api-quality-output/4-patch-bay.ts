@@ -197,7 +197,7 @@ function scheduleAudioRouteCables(): void {
 /** `tempPoint`, relative to the graph, is where the cable that is being drawn ends. */
 function renderAudioRouteWorkflowEdges(tempPoint?: AudioRoutePoint): void {
   for (const root of document.querySelectorAll<HTMLElement>('.audio-route-graph')) {
-    if (root.checkVisibility()) renderAudioRouteWorkflowEdgesForRoot(root, tempPoint);
+    renderAudioRouteWorkflowEdgesForRoot(root, tempPoint);
   }
 }
 
@@ -282,8 +282,10 @@ function beginAudioRouteWorkflowDrag(event: PointerEvent): void {
   if (!port || !root) return;
   audioRouteWorkflowDrag = { root, port };
   root.classList.add('dragging-line');
-  (event.currentTarget as Element).setPointerCapture(event.pointerId);
   event.stopPropagation();
+  try {
+    (event.currentTarget as Element).setPointerCapture(event.pointerId);
+  } catch {} // gone already: the cable follows the pointer within the board
   moveAudioRouteWorkflowDrag(event);
 }
 

@@ -35,7 +35,7 @@ var playbackAnalyserRecoverySerial = 0;
 
 /** What the element plays or loads; '' once its source was taken away, when `currentSrc` still names the old one. */
 function mediaSourceAddress(media: HTMLMediaElement | null | undefined): string {
-  return media?.hasAttribute('src') ? media.src : '';
+  return media?.src ?? '';
 }
 
 function audioGraphHealthy(): boolean {

@@ -3,10 +3,11 @@
 // `albumGaplessState`.
 
 interface AlbumGaplessPreload {
-  // The queue entry, and the track start that it was made in.
+  // The queue entry, the track start that it was made in, and the state's serial then.
   index: number;
   key: string;
   token: number;
+  serial: number;
 
   // What will sound: the entry itself or another service's copy.
   song: Song;
@@ -17,6 +18,7 @@ interface AlbumGaplessPreload {
   // The muted run-up before the end.
   prerollStarted: boolean;
   prerollPending: boolean;
+  prerollPlaying: boolean;
   prerollFailed: boolean;
 
   // The outgoing track's position at the last look, and since when its tail is silent (0: it isn't).
@@ -35,6 +37,7 @@ interface AlbumGaplessPreload {
   fadeFrame: number;
   fadeWatchdogTimer: number;
   fadeResolve: ((completed: boolean) => void) | null;
+  fadeCompleted: boolean;
   handoffTimer: number;
 }
 
@@ -145,11 +148,13 @@ async function scheduleAlbumGaplessPreloadForCurrent(token: number, _reason?: st
       index,
       key,
       token,
+      serial,
       ...track,
       proxyAudioUrl,
       media,
       prerollStarted: false,
       prerollPending: false,
+      prerollPlaying: false,
       prerollFailed: false,
       position: 0,
       quietSince: 0,
@@ -164,6 +169,7 @@ async function scheduleAlbumGaplessPreloadForCurrent(token: number, _reason?: st
       fadeFrame: 0,
       fadeWatchdogTimer: 0,
       fadeResolve: null,
+      fadeCompleted: false,
       handoffTimer: 0,
     };
     armAlbumGaplessMonitor(token);

@@ -180,15 +180,18 @@ function albumGaplessDirectTailSample(): AlbumGaplessTailSample | null {
 
 // ---- The muted run-up: the stream is running by the time it's needed ----
 
-function startAlbumGaplessPreroll(preload: AlbumGaplessPreload): boolean {
-  if (preload.prerollStarted || preload.prerollFailed) return false;
+function startAlbumGaplessPreroll(preload: AlbumGaplessPreload | null): boolean {
+  if (!preload || preload.prerollStarted || preload.prerollFailed) return false;
   preload.prerollStarted = preload.prerollPending = true;
   const { media } = preload;
   media.muted = true;
   media.volume = 0;
   media
     .play()
-    .then(() => void (preload.prerollPending = false))
+    .then(() => {
+      preload.prerollPlaying = preload.prerollPending;
+      preload.prerollPending = false;
+    })
     .catch(error => {
       if (!preload.prerollPending) return; // stopped by us
       preload.prerollPending = false;
@@ -201,7 +204,7 @@ function startAlbumGaplessPreroll(preload: AlbumGaplessPreload): boolean {
 /** Back to the beginning, from where it may run up again. */
 function stopAlbumGaplessPreroll(preload: AlbumGaplessPreload): void {
   if (!preload.prerollStarted) return;
-  preload.prerollStarted = preload.prerollPending = false;
+  preload.prerollStarted = preload.prerollPending = preload.prerollPlaying = false;
   preload.media.pause();
   preload.media.currentTime = 0;
 }
@@ -283,6 +286,7 @@ function runAlbumGaplessBalancedCrossfade(preload: AlbumGaplessPreload | null, d
       clearInterval(preload.fadeWatchdogTimer);
       preload.fadeFrame = preload.fadeWatchdogTimer = 0;
       preload.fadeResolve = null;
+      preload.fadeCompleted = completed;
       resolve(completed);
     };
     const step = () => {
