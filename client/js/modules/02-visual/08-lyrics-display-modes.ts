@@ -184,7 +184,7 @@ function lyricLineSlotStepValue(index: number): number {
 }
 
 function lyricPrimaryVirtualIndex(index: number): number {
-  const n = Number.isFinite(index) ? Math.round(index) : 0;
+  const n = Number.isFinite(index) ? Math.round(index) || 0 : 0;
   if (!n || !lyricTranslationLayoutActive()) return n;
   const primaryStep = lyricPrimarySlotStepValue();
   if (n < 0) return n * primaryStep;

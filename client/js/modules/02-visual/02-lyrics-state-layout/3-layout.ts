@@ -15,7 +15,6 @@ var lyricTiltEuler = new THREE.Euler(0, 0, 0, 'YXZ');
 var lyricTiltQuat = new THREE.Quaternion();
 var lyricTargetQuat = new THREE.Quaternion();
 var lyricBaseQuat = new THREE.Quaternion();
-var stageLyricLockBounds = { w: 0, h: 0 };
 
 /** Sets the view basis from an object's rotation, else from the camera. */
 function setStageLyricViewBasisFromCameraOrQuaternion(rotation?: THREE.Quaternion | null): void {
@@ -42,21 +41,19 @@ function stageLyricTargetQuaternion(base?: THREE.Quaternion | null, tiltX = 0, t
 
 /** Size of the largest text on stage, in the group's units; that of a usual line while there is none. */
 function getStageLyricLockBounds(): { w: number; h: number } {
-  const bounds = stageLyricLockBounds;
-  bounds.w = bounds.h = 0;
-  includeInStageLyricLockBounds(stageLyrics.current);
-  for (const mesh of stageLyrics.outgoing) includeInStageLyricLockBounds(mesh);
+  const bounds = { w: 0, h: 0 };
+  includeInStageLyricLockBounds(bounds, stageLyrics.current);
+  for (const mesh of stageLyrics.outgoing) includeInStageLyricLockBounds(bounds, mesh);
   bounds.w ||= 5.4;
   bounds.h ||= 0.78;
   return bounds;
 }
 
-function includeInStageLyricLockBounds(mesh: LyricMesh | null): void {
+function includeInStageLyricLockBounds(bounds: { w: number; h: number }, mesh: LyricMesh | null): void {
   const lyric = mesh?.userData.lyric;
   if (!mesh || !lyric) return;
   const larger = Math.max(mesh.scale.x, mesh.scale.y);
   const scale = Number.isFinite(larger) ? larger : 1;
-  const bounds = stageLyricLockBounds;
   bounds.w = Math.max(bounds.w, scale * (lyric.textWorldW || lyric.worldW || 6.1));
   bounds.h = Math.max(bounds.h, scale * (lyric.textWorldH || lyric.worldH || 1));
 }

@@ -111,6 +111,7 @@ function ensureLyricStarRiver(): StageLyrics['starRiver'] {
   river.renderOrder = 45;
   river.position.set(0, 0.2, 1.53);
   stageLyrics.group.add(river);
+  drawOnceCompiled(river);
   return (stageLyrics.starRiver = river);
 }
 
@@ -141,7 +142,7 @@ function updateLyricStarRiver(dt: number): void {
   let height = 0.58;
   let opacity = 0;
   if (current) {
-    const { textWorldW, textWorldH, worldW, worldH } = current.userData.lyric;
+    const { textWorldW, textWorldH, worldW, worldH }: Partial<LyricMeshData> = current.userData.lyric ?? {};
     width = clampRange((textWorldW || worldW || 4.2) * 1.12 + 0.8, 2.25, 7.2);
     height = clampRange((textWorldH || worldH || 0.58) * 1.85 + 0.18, 0.52, 1.35);
     if (fx.lyricGlowParticles) {

@@ -34,15 +34,22 @@ interface LyricMaskLayout {
 interface LyricMaskLayoutBuild {
   payload: StageLyricPayload;
   layoutOverride: LyricLayoutOverride;
+  // The width that lines are fitted to, and the widest that a raster may become.
+  baseCanvasW: number;
   maxCanvasW: number;
   entries: StageLyricEntry[];
   lines: string[];
   activeLine: number;
   canvasHeight: number;
   ctx: CanvasRenderingContext2D;
+  // How many lines the raster is laid out for.
+  maxLines: number;
+  // NaN where the font size follows from the lines.
+  lockedFontSize: number;
   // The lines that must fit; the others may stick out.
   fitMeasureIndexes: number[];
-  // Widths at the measuring size.
+  // The font size at which each line is measured once, and the widths there.
+  layoutMeasureBaseSize: number;
   layoutBaseWidthCache: Map<string, number>;
   measureCursor: number;
   completedPhases: number;
@@ -54,7 +61,7 @@ interface LyricMaskLayoutBuild {
 
 function measureLyricMaskLayout(
   input?: string | StageLyricPayloadDraft | null,
-  layoutOverride?: LyricLayoutOverride,
+  layoutOverride?: LyricLayoutOverride | null,
 ): LyricMaskLayout {
   const state = beginLyricMaskLayoutBuild(input, layoutOverride);
   while (!stepLyricMaskLayoutBuild(state, 1024));
@@ -63,7 +70,7 @@ function measureLyricMaskLayout(
 
 function beginLyricMaskLayoutBuild(
   input?: string | StageLyricPayloadDraft | null,
-  layoutOverride: LyricLayoutOverride = {},
+  layoutOverride?: LyricLayoutOverride | null,
 ): LyricMaskLayoutBuild {
   const payload = normalizeStageLyricPayload(input) ?? emptyStageLyricPayload();
   const { entries, activeLine } = payload;
@@ -72,14 +79,18 @@ function beginLyricMaskLayoutBuild(
   const fitMeasureIndexes = visible.length ? visible : [activeLine];
   return {
     payload,
-    layoutOverride,
+    layoutOverride: layoutOverride ?? {},
+    baseCanvasW: LYRIC_RASTER_WIDTH,
     maxCanvasW: Math.max(LYRIC_RASTER_WIDTH, lyricLargestRasterSide()),
     entries,
     lines: entries.map(entry => entry.text),
     activeLine,
     canvasHeight: heights[Math.min(entries.length, heights.length - 1)],
     ctx: makeLyricCanvas(1, 1),
+    maxLines: Math.max(STAGE_LYRIC_MAX_LINES, entries.length),
+    lockedFontSize: Number(layoutOverride?.fontSize),
     fitMeasureIndexes,
+    layoutMeasureBaseSize: LYRIC_MEASURE_SIZE,
     layoutBaseWidthCache: new Map(),
     measureCursor: 0,
     completedPhases: 0,
@@ -140,7 +151,7 @@ function measureLyricMaskLayoutBaseEntry(state: LyricMaskLayoutBuild, index: num
   const key = lyricMaskLayoutCacheKey(text, weight);
   const known = state.layoutBaseWidthCache.get(key);
   if (known !== undefined) return known;
-  const width: number = lyricMeasureTextAtSize(state.ctx, text, LYRIC_MEASURE_SIZE, weight);
+  const width: number = lyricMeasureTextAtSize(state.ctx, text, state.layoutMeasureBaseSize, weight);
   state.layoutBaseWidthCache.set(key, width);
   return width;
 }
@@ -151,7 +162,8 @@ function lyricMaskLayoutCacheKey(text?: string | null, weight?: number): string 
 
 /** Width of a line at any font size, by proportion. */
 function scaledLyricMaskLayoutWidth(state: LyricMaskLayoutBuild, index: number, size?: number): number {
-  const scale = Math.max(0.01, Number(size) || LYRIC_MEASURE_SIZE) / LYRIC_MEASURE_SIZE;
+  const baseSize = state.layoutMeasureBaseSize;
+  const scale = Math.max(0.01, Number(size) || baseSize) / baseSize;
   return measureLyricMaskLayoutBaseEntry(state, index) * scale * (state.entries[index].scale || 1);
 }
 
@@ -168,7 +180,7 @@ function finalizeLyricMaskLayoutBuild(state: LyricMaskLayoutBuild): LyricMaskLay
   const widestLine = fitMeasureIndexes[scaledWidths.indexOf(Math.max(...scaledWidths))];
   const widest = exactWidth(widestLine);
   const activeWidth = activeLine === widestLine ? widest : exactWidth(activeLine);
-  const wanted = Math.max(LYRIC_RASTER_WIDTH, widest + Math.max(220, 2.2 * fontSize));
+  const wanted = Math.max(state.baseCanvasW, widest + Math.max(220, 2.2 * fontSize));
   const canvasWidth = Math.ceil(Math.min(state.maxCanvasW, wanted));
   const drawable = canvasWidth - 48;
   const fitScaleX = Math.max(0.01, Math.min(1, drawable / widest));
@@ -208,21 +220,22 @@ function finalizeLyricMaskLayoutBuild(state: LyricMaskLayoutBuild): LyricMaskLay
 
 /** The locked font size, else the largest multiple of 4 at which every fit line and the block of lines have room. */
 function lyricMaskLayoutFontSize(state: LyricMaskLayoutBuild): number {
-  const locked = positiveNumber(state.layoutOverride.fontSize);
+  const locked = positiveNumber(state.lockedFontSize);
   if (locked) return clampRange(locked, 42, 160);
 
   const count = state.lines.length;
-  const maxWidth = LYRIC_RASTER_WIDTH - 88;
+  const largest = state.layoutMeasureBaseSize;
+  const maxWidth = state.baseCanvasW - 88;
   const maxHeight = state.canvasHeight - 76;
   const widthAt = (size: number) =>
     Math.max(1, ...state.fitMeasureIndexes.map(index => scaledLyricMaskLayoutWidth(state, index, size)));
   const heightAt = (size: number) => size * (1 + (count - 1) * lyricMaskLineSpacing(count));
   const fits = (size: number) => widthAt(size) <= maxWidth && heightAt(size) <= maxHeight;
 
-  const floor = Math.max(STAGE_LYRIC_MAX_LINES, count) <= 2 ? 40 : 44;
-  const ratio = Math.min(1, maxWidth / widthAt(LYRIC_MEASURE_SIZE), maxHeight / heightAt(LYRIC_MEASURE_SIZE));
-  let size = clampRange(Math.floor((LYRIC_MEASURE_SIZE * ratio) / 4) * 4, floor, LYRIC_MEASURE_SIZE);
-  while (size < LYRIC_MEASURE_SIZE && fits(size + 4)) size += 4;
+  const floor = state.maxLines <= 2 ? 40 : 44;
+  const ratio = Math.min(1, maxWidth / widthAt(largest), maxHeight / heightAt(largest));
+  let size = clampRange(Math.floor((largest * ratio) / 4) * 4, floor, largest);
+  while (size < largest && fits(size + 4)) size += 4;
   while (size > floor && !fits(size)) size -= 4;
   return size;
 }
@@ -245,7 +258,7 @@ function lyricMaskLayoutMetricsFromLayout(layout: LyricMaskLayout): LyricMaskMet
 
 function beginLyricMaskLayoutMetricsBuild(
   input?: string | StageLyricPayloadDraft | null,
-  layoutOverride?: LyricLayoutOverride,
+  layoutOverride?: LyricLayoutOverride | null,
 ): LyricMaskLayoutBuild {
   return beginLyricMaskLayoutBuild(input, layoutOverride);
 }

@@ -10,7 +10,7 @@ function lyricHardwareClass(): LyricHardwareClass {
 
 function makeLyricMask(
   input?: string | StageLyricPayloadDraft | null,
-  layoutOverride?: LyricLayoutOverride,
+  layoutOverride?: LyricLayoutOverride | null,
 ): LyricMaskMetrics {
   const layout = measureLyricMaskLayout(input, layoutOverride);
   const { canvasWidth, canvasHeight, lines, entries, fontSize } = layout;

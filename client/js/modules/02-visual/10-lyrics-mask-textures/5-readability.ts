@@ -20,6 +20,8 @@ interface LyricPassBuild extends LyricTextBlock {
   y0: number;
   // Size of the raster relative to the layout it shows; what is measured in px shrinks with it.
   pixelScale: number;
+  // Of the pass in progress; its colour, alpha and stroke are those of the context.
+  blur: number;
   phase: number;
   lastPhase: string;
   texture: THREE.CanvasTexture<HTMLCanvasElement> | null;
@@ -52,6 +54,7 @@ function beginLyricReadabilityTextureBuild(mask?: Partial<LyricMaskMetrics> | nu
     activeLine,
     y0: mask?.lineY0 ?? H / 2 + 0.36 * fontSize - activeLine * lineHeight,
     pixelScale: clampRange(mask?.rasterScale ?? 1, 0.2, 1),
+    blur: 0,
     phase: 0,
     lastPhase: '',
     texture: null,
@@ -69,8 +72,8 @@ function stepLyricReadabilityTextureBuild(state?: LyricReadabilityBuild | null):
   ctx.strokeStyle = pass.color;
   ctx.globalAlpha = pass.alpha;
   ctx.lineWidth = Math.max(pass.stroke * pixelScale, pass.strokeEm * fontSize);
-  const blur = Math.max(pass.minBlur, pass.blur * pixelScale);
-  drawLyricReadabilityStrokeLines(state, 0, (pass.dropEm ?? 0) * fontSize, blur);
+  state.blur = Math.max(pass.minBlur, pass.blur * pixelScale);
+  drawLyricReadabilityStrokeLines(state, 0, (pass.dropEm ?? 0) * fontSize);
   ctx.restore();
   if (state.phase < LYRIC_READABILITY_BUILD_PHASES) return false;
 
@@ -87,9 +90,9 @@ function finishLyricReadabilityTextureBuild(
   return state?.texture ?? null;
 }
 
-/** Strokes every line with the context's colour, alpha and stroke width; translations get thinner, fainter strokes. */
-function drawLyricReadabilityStrokeLines(state: LyricReadabilityBuild, dx: number, dy: number, blur: number): void {
-  const { ctx, pixelScale } = state;
+/** Strokes every line as the pass in progress says; translations get thinner, fainter strokes. */
+function drawLyricReadabilityStrokeLines(state: LyricReadabilityBuild, dx: number, dy: number): void {
+  const { ctx, pixelScale, blur } = state;
   drawLyricLines(ctx, state, state.W / 2 + dx, state.y0 + dy, (text, fontSize, entry) => {
     const isTranslation = !!entry?.translationLine;
     ctx.globalAlpha *= clampRange(entry?.alpha ?? 1, isTranslation ? 0.1 : 0.22, 1) * (isTranslation ? 0.62 : 1);

@@ -115,6 +115,7 @@ function beginLyricGlowTextureBuild(
     activeLine,
     y0: H / 2 + 0.36 * fontSize - activeLine * lineHeight,
     pixelScale,
+    blur: 0,
     phase: 0,
     lastPhase: '',
     texture: null,
@@ -151,7 +152,8 @@ function drawLyricGlowBlurPass(state: LyricGlowBuild, blur: number, alpha: numbe
   ctx.save();
   ctx.globalAlpha = alpha;
   ctx.lineWidth = strokeWidth;
-  drawLyricGlowText(state, 0, 0, blur);
+  state.blur = blur;
+  drawLyricGlowText(state, 0, 0);
   ctx.restore();
 }
 
@@ -161,17 +163,17 @@ function drawLyricGlowRadialPass(state: LyricGlowBuild, firstDirection: number, 
   ctx.save();
   ctx.globalCompositeOperation = 'lighter';
   ctx.globalAlpha = 0.26;
+  state.blur = Math.max(0.8, 8 * pixelScale);
   for (let k = firstDirection; k < endDirection; k++) {
     const angle = (k / LYRIC_GLOW_DIRECTIONS) * 2 * Math.PI;
-    const blur = Math.max(0.8, 8 * pixelScale);
-    drawLyricGlowText(state, 7 * pixelScale * Math.cos(angle), 4 * pixelScale * Math.sin(angle), blur);
+    drawLyricGlowText(state, 7 * pixelScale * Math.cos(angle), 4 * pixelScale * Math.sin(angle));
   }
   ctx.restore();
 }
 
-/** Strokes and fills every line with the context's alpha and stroke width; translations glow less. */
-function drawLyricGlowText(state: LyricGlowBuild, dx: number, dy: number, blur: number): void {
-  const { ctx, pixelScale } = state;
+/** Strokes and fills every line as the pass in progress says; translations glow less. */
+function drawLyricGlowText(state: LyricGlowBuild, dx: number, dy: number): void {
+  const { ctx, pixelScale, blur } = state;
   drawLyricLines(ctx, state, state.W / 2 + dx, state.y0 + dy, (text, fontSize, entry) => {
     const isTranslation = !!entry?.translationLine;
     ctx.globalAlpha *= clampRange(entry?.alpha ?? 1, isTranslation ? 0.08 : 0.22, 1) * (isTranslation ? 0.34 : 1);
