@@ -132,6 +132,33 @@ test('a mixed hand-over goes on with the prepared element and lets the old one g
   expect(handover).toEqual({ plays: true, goesOn: true, gain: 1, released: true });
 });
 
+test('the track after an adopted audio graph is heard, too', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2'), song('3')]);
+  await play(page, 0);
+  const signal = await page.evaluate(async () => {
+    const prepared = new Audio('/api/audio?url=http%3A%2F%2Fsound.test%2F2');
+    prepared.crossOrigin = 'anonymous';
+    const context = audioCtx!;
+    const source = context.createMediaElementSource(prepared);
+    const [analyser, beatAnalyser, gainNode] = [
+      context.createAnalyser(),
+      context.createAnalyser(),
+      context.createGain(),
+    ];
+    source.connect(analyser).connect(gainNode).connect(context.destination);
+    prepared.__vorlanePreparedAudioGraph = { context, source, analyser, beatAnalyser, gainNode, adopted: false };
+    await playQueueAt(1, {
+      albumGaplessHandoff: true,
+      preloadedAudio: prepared,
+      preloadedData: { url: 'http://sound.test/2' },
+    });
+    await playQueueAt(2);
+    await new Promise(done => setTimeout(done, 600));
+    return audio === prepared && readPlaybackAnalyserSignal();
+  });
+  expect(signal).toBeGreaterThan(0.02);
+});
+
 test('a local file plays without the backend and learns its length', async ({ page }) => {
   await openQueue(page, [{ type: 'local', name: 'Lost', localKey: 'lost' }]);
   expect(await play(page, 0)).toBe(false);

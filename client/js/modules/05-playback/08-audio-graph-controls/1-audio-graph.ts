@@ -177,8 +177,9 @@ function resetPlaybackAudioGraphForSourceSwitch(reason?: string): void {
   }
   disconnectAudioGraphNodes(ownSource);
 
+  // Once adopted, it has been taken apart with the playback graph: for a later track, a new one is wired.
   const prepared = audio.__vorlanePreparedAudioGraph;
-  if (!prepared || prepared.context.state === 'closed') return;
+  if (!prepared || prepared.adopted || prepared.context.state === 'closed') return;
   if (!prepared.source || !prepared.analyser || !prepared.beatAnalyser || !prepared.gainNode) return;
   audioCtx = prepared.context;
   source = prepared.source;
