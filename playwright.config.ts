@@ -13,7 +13,8 @@ export default defineConfig({
     baseURL: `http://127.0.0.1:${port}`,
     viewport: { width: 800, height: 500 },
     locale: 'zh-CN',
-    launchOptions: { executablePath: findChromium(), args: browserArgs },
+    // Putting the page together on a software GPU would cost far more than drawing it.
+    launchOptions: { executablePath: findChromium(), args: [...browserArgs, '--disable-gpu-compositing'] },
   },
   webServer: {
     command: `node ${process.env.TEST_LOCAL ?? 'local'}/backend.mjs`,

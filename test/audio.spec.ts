@@ -121,6 +121,10 @@ test('a stream that breaks off goes on from a fresh address, and so does every l
     if (addresses++) reply.url = reply.url.replace('flaw=stops&', '');
     await route.fulfill({ response, json: reply });
   });
+  // The browser would ask for half a minute before it takes the break for an error.
+  await page.route(/api.audio.*stops/, route =>
+    route.request().headers().range === 'bytes=0-' ? route.continue() : route.fulfill({ status: 404 }),
+  );
   await openPlayer(page);
   await page.evaluate(async () => {
     playQueue = (await (await fetch(`/api/search?keywords=${encodeURIComponent('断桥')}`)).json()).songs;

@@ -149,6 +149,7 @@ test('a point of the cover gives its colour, up to the very edge', async ({ page
   ] as const) {
     await open();
     await expect(pop).toHaveClass(/show/);
+    await pop.evaluate(el => Promise.all(el.getAnimations().map(({ finished }) => finished)));
     await page.locator('#cover-color-art').dispatchEvent('mousemove', await at(x, y));
     await expect(page.locator('#cover-color-loupe')).toHaveCSS('background-position', `${x * 100}% ${y * 100}%`);
     await page.locator('#cover-color-art').dispatchEvent('click', await at(x, y));

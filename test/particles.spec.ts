@@ -3,7 +3,7 @@ import { openPlayer } from './player';
 
 // Opens the player, stops its loop and shows a cover of four colours without any relief.
 async function openField(page: Page) {
-  await openPlayer(page);
+  await openPlayer(page, { draws: true });
   await page.evaluate(() => {
     Object.assign(window, { animate: () => {} });
     const cover = document.createElement('canvas');
