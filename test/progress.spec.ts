@@ -102,6 +102,18 @@ test('while a seek still loads, a new drag and a pause keep the track silent', a
   expect(await page.evaluate(() => playing)).toBe(false);
 });
 
+test('a seek that still loads when the next track starts leaves it alone', async ({ page }) => {
+  await playInView(page);
+  const next = await page.evaluate(async () => {
+    Object.defineProperty(audio, 'seeking', { value: true });
+    commitProgressSeek(15, true);
+    const seeking = getProgressDragPreviewSeconds();
+    await playQueueAt(1, { manual: true });
+    return [seeking, getProgressDragPreviewSeconds()];
+  });
+  expect(next).toEqual([15, null]);
+});
+
 test('durations come in seconds or milliseconds', async ({ page }) => {
   await openPlayer(page);
   const songs: [Song, number][] = [

@@ -182,6 +182,8 @@ function leavePreviousTrack(start: TrackStart): void {
     preserveExecution: keepsMix,
   });
   if (!start.handoff) clearAlbumGaplessPreload('track-switch');
+  // A seek that is still loading would go on showing its position, unless the same track starts again there.
+  if (!opts.resumeRecovery && !opts.qualitySwitch) clearProgressPreviewHold();
   if (localBeatAnalysis.active) cancelLocalBeatAnalysis();
   closeAnimatedModal(document.getElementById('local-beat-modal'));
   beatMapToken++;
