@@ -32,6 +32,8 @@ function createSceneRenderer() {
   const created = new THREE.WebGLRenderer({ antialias: false, alpha: true, powerPreference: 'high-performance' });
   created.outputColorSpace = THREE.LinearSRGBColorSpace;
   created.setClearColor(0x000000, 0);
+  // Reading the compilers' reports would have to wait for the graphics card.
+  created.debug.checkShaderErrors = false;
   // Remembers the answer, which later would have to wait for everything that's being drawn.
   created.capabilities.getMaxAnisotropy();
   created.setDrawingBufferSize(innerWidth, innerHeight, getRenderPixelRatio());
@@ -40,6 +42,12 @@ function createSceneRenderer() {
   canvas.tabIndex = 0;
   document.getElementById('canvas-container')?.append(canvas);
   return created;
+}
+
+/** Draws the object from when its shaders are compiled. Drawn earlier, it would hold the whole page up until then. */
+function drawOnceCompiled(object: THREE.Object3D) {
+  object.layers.disableAll();
+  renderer.compileAsync(object, camera, scene).then(() => object.layers.enable(0));
 }
 
 function renderQualityProfile(): RenderQualityProfile {

@@ -16,5 +16,6 @@ function addCoverParticles(renderOrder: number, material: THREE.ShaderMaterialPa
   points.frustumCulled = false;
   points.renderOrder = renderOrder;
   scene.add(points);
+  drawOnceCompiled(points);
   return points;
 }

@@ -100,6 +100,7 @@ function createBackgroundStarRiver() {
   points.renderOrder = -2;
   points.visible = false;
   scene.add(points);
+  drawOnceCompiled(points);
   return points;
 }
 

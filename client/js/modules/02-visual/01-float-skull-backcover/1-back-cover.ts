@@ -81,6 +81,7 @@ function createBackCoverLayer() {
   backCoverGroup.frustumCulled = false;
   backCoverColorArr = color;
   scene.add(backCoverGroup);
+  drawOnceCompiled(backCoverGroup);
 }
 
 function destroyBackCoverLayer() {
