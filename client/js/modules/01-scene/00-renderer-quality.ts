@@ -16,6 +16,7 @@ THREE.ColorManagement.enabled = false;
 var scene = new THREE.Scene();
 var camera = new THREE.PerspectiveCamera(45, innerWidth / Math.max(1, innerHeight), 0.1, 100);
 var renderer = createSceneRenderer();
+var compilingObjects: THREE.Object3D[] = [];
 
 // The display's rate, from the gaps between animation frames (milliseconds, the newest last).
 var displayRefreshState = { lastRafAt: 0, hz: 60, stableHz: 60, samples: [] as number[] };
@@ -47,7 +48,17 @@ function createSceneRenderer() {
 /** Draws the object from when its shaders are compiled. Drawn earlier, it would hold the whole page up until then. */
 function drawOnceCompiled(object: THREE.Object3D) {
   object.layers.disableAll();
-  renderer.compileAsync(object, camera, scene).then(() => object.layers.enable(0));
+  renderer.compile(object, camera, scene);
+  if (compilingObjects.push(object) === 1) setTimeout(drawCompiledObjects);
+}
+
+// All at once: asking for a program's uniforms waits for whatever is being drawn, so nothing should be by then.
+async function drawCompiledObjects() {
+  const objects = compilingObjects;
+  compilingObjects = [];
+  await Promise.all(objects.map(object => renderer.compileAsync(object, camera, scene)));
+  for (const program of renderer.info.programs ?? []) program.getUniforms();
+  for (const { layers } of objects) layers.enable(0);
 }
 
 function renderQualityProfile(): RenderQualityProfile {

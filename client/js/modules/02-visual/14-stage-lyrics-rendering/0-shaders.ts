@@ -1,9 +1,6 @@
-// The shaders of the lyrics, compiled soon after the start and kept from then on: a song's first line must not wait for
-// them.
+// The shaders of the lyrics, compiled at the start and kept from then on: a song's first line must not wait for them.
 
-const STAGE_LYRIC_SHADERS_DELAY_MS = 1200;
-
-async function compileStageLyricShaders(): Promise<void> {
+function compileStageLyricShaders(): void {
   const plane = new THREE.PlaneGeometry();
   const points = new THREE.BufferGeometry().setAttribute('position', plane.attributes.position);
   const sample = (geometry: THREE.BufferGeometry, vertexShader: string, fragmentShader: string) => {
@@ -19,10 +16,7 @@ async function compileStageLyricShaders(): Promise<void> {
     sample(plane, LYRIC_READABLE_VERTEX_SHADER, LYRIC_READABLE_FRAGMENT_SHADER),
     sample(points, LYRIC_SPARK_VERTEX_SHADER, LYRIC_SPARK_FRAGMENT_SHADER),
   );
-  await renderer.compileAsync(samples, camera, scene);
-  // Their first use asks the graphics card for them, and waits until it has drawn everything else: better now than in
-  // the middle of a song.
-  for (const program of renderer.info.programs ?? []) program.getUniforms();
+  drawOnceCompiled(samples);
 }
 
-setTimeout(compileStageLyricShaders, STAGE_LYRIC_SHADERS_DELAY_MS);
+compileStageLyricShaders();
