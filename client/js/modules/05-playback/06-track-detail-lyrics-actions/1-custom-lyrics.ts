@@ -7,7 +7,7 @@ interface CustomLyricEntry {
   updatedAt: number;
 }
 
-// The editor's song: the next track may start while the user writes.
+// The song of the open editor: the next track may start while the user writes.
 var customLyricEditorSong: Song | null = null;
 var customLyricCloseTimer = 0;
 
@@ -64,7 +64,7 @@ function hasCustomLyricForSong(song?: Song | null): boolean {
 }
 
 /** Text with time tags keeps its times; other text is spread evenly over the track. */
-function parseCustomLyricText(text: string): LyricLine[] {
+function parseCustomLyricText(text = ''): LyricLine[] {
   const timed = parseLyricText(text);
   if (hasUsableLyricLines(timed)) return timed.map(line => ({ ...line, source: 'custom-lrc' }));
   const rows = text.split('\n').filter(row => !isNoLyricText(row));
@@ -152,7 +152,9 @@ function openCustomLyricModal(): void {
 
 function closeCustomLyricModal(): void {
   clearTimeout(customLyricCloseTimer);
-  closeAnimatedModal(document.getElementById('custom-lyric-modal'));
+  closeAnimatedModal(document.getElementById('custom-lyric-modal'), () => {
+    customLyricEditorSong = null;
+  });
 }
 
 function setCustomLyricStatus(text: string, tone?: 'good' | 'fail'): void {

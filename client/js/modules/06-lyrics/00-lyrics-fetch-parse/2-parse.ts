@@ -66,7 +66,7 @@ function timedLyricWords(body: string, lineStart: number): { text: string; words
 }
 
 /** Sorts the lines and completes them in place. */
-function finalizeLyricLineDurations(lines: UnfinishedLyricLine[]): LyricLine[] {
+function finalizeLyricLineDurations(lines: UnfinishedLyricLine[] = []): LyricLine[] {
   lines.sort((a, b) => a.t - b.t);
   lines.forEach((line, i) => {
     const { duration = 0 } = line;
@@ -106,18 +106,18 @@ function currentLyricFallbackText(): string {
   return lyricFallbackTextForSong(currentLyricSong());
 }
 
-function withLyricFallbackForSong(song: Song | null | undefined, lines: LyricLine[]): LyricLine[] {
+function withLyricFallbackForSong(song?: Song | null, lines: LyricLine[] = []): LyricLine[] {
   const kept = lines.filter(line => line.text.trim());
   if (kept.some(line => !isNoLyricText(line.text))) return kept;
   const text = lyricFallbackTextForSong(song);
   return text ? [{ t: 0, duration: 9999, text, charCount: text.length, fallback: true }] : [];
 }
 
-function withLyricFallback(lines: LyricLine[]): LyricLine[] {
+function withLyricFallback(lines?: LyricLine[]): LyricLine[] {
   return withLyricFallbackForSong(currentLyricSong(), lines);
 }
 
-function lyricsAreFallbackTitleOnly(lines: LyricLine[]): boolean {
+function lyricsAreFallbackTitleOnly(lines: LyricLine[] = []): boolean {
   const shown = lines.filter(line => line.text.trim());
   return shown.length === 1 && !!shown[0].fallback;
 }

@@ -86,11 +86,12 @@ function attachLyricTranslations(primary: LyricLine[], translations: LyricLine[]
   );
   if (usable.length < Math.max(2, lines.length * 0.58)) return lines;
 
-  const indexStep = Math.max(1, usable.length - 1) / Math.max(1, sung.length - 1);
+  const lastIndex = Math.max(1, usable.length - 1);
+  const lastSung = Math.max(1, sung.length - 1);
   const isDense = usable.length > lines.length * 1.25;
   sung.forEach((line, k) => {
     if (paired[k]) return;
-    const expected = Math.round(k * indexStep);
+    const expected = Math.round((k / lastSung) * lastIndex);
     pair(line, ({ index, t }) => {
       const gap = Math.abs(index - expected);
       const distance = Math.abs(t - line.t);
@@ -128,7 +129,7 @@ function isLyricCreditLineText(text?: string | null): boolean {
 
 // Words that songs are full of and credits are not.
 function hasLyricWord(text: string): boolean {
-  return /\b(?:i|me|my|mine|you|yours?|we|us|ours?|he|him|his|she|hers?|they|them|it|love|die|want|need|know|gotta|gonna|wanna|would|could|should|can|can'?t|don'?t|ain't|is|are|am|be|been|being|was|were|do|does|did|go|come|make|take|throw|lock|away|world|force|key|place|baby|girl|boy|night|heart|life)\b/i.test(
+  return /\b(?:i|me|my|mine|you|yours?|we|us|ours?|he|him|his|she|her|they|them|it|love|die|want|need|know|gotta|gonna|wanna|would|could|should|can|can'?t|don'?t|ain't|is|are|am|be|been|being|was|were|do|does|did|go|come|make|take|throw|lock|away|world|force|key|place|baby|girl|boy|night|heart|life)\b/i.test(
     text,
   );
 }

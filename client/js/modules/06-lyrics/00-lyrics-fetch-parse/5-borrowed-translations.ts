@@ -22,7 +22,7 @@ function scheduleNeteaseLyricTranslationFallback(song: Song, token: number, resu
   const key = lyricTranslationFallbackKey(song);
   const borrowed = lyricTranslationFallbackCache.get(key);
   if (borrowed) {
-    setTimeout(() => mergeNeteaseFallbackTranslationsIntoCurrent(token, borrowed, key), 0);
+    setTimeout(() => mergeNeteaseFallbackTranslationsIntoCurrent(song, token, borrowed, key), 0);
     return;
   }
   setTimeout(async () => {
@@ -35,7 +35,7 @@ function scheduleNeteaseLyricTranslationFallback(song: Song, token: number, resu
 async function fetchNeteaseLyricTranslationFallback(song: Song, token: number, key: string): Promise<boolean> {
   if (token !== trackSwitchToken) return false;
   const borrowed = lyricTranslationFallbackCache.get(key);
-  if (borrowed) return mergeNeteaseFallbackTranslationsIntoCurrent(token, borrowed, key);
+  if (borrowed) return mergeNeteaseFallbackTranslationsIntoCurrent(song, token, borrowed, key);
   try {
     const candidate = await findNeteaseLyricFallbackCandidate(song);
     if (!candidate?.id || token !== trackSwitchToken) return false;
@@ -44,7 +44,7 @@ async function fetchNeteaseLyricTranslationFallback(song: Song, token: number, k
     const payload = buildLyricTranslationPayload(reply);
     if (payload.lines.length) {
       lyricTranslationFallbackCache.set(key, payload);
-      return mergeNeteaseFallbackTranslationsIntoCurrent(token, payload, key);
+      return mergeNeteaseFallbackTranslationsIntoCurrent(song, token, payload, key);
     }
   } catch (error) {
     console.warn('[LyricTranslationFallback]', error);
@@ -71,22 +71,29 @@ async function findNeteaseLyricFallbackCandidate(song: Song): Promise<Song | und
     .map(candidate => ({ candidate, score: scoreSongSearchResult(candidate, query, 0) }))
     .map(match => ({ ...match, rank: match.score - (match.candidate.playable === false ? 20 : 0) }))
     .sort((a, b) => b.rank - a.rank);
-  return best?.score >= 28 ? best.candidate : undefined;
+  return best?.candidate.id && best.score >= 28 ? best.candidate : undefined;
 }
 
+/** The current song must still have the key for which the translation was borrowed. */
 function mergeNeteaseFallbackTranslationsIntoCurrent(
+  _song: Song,
   token: number,
   payload: LyricTranslationPayload,
   key: string,
 ): boolean {
-  const song = currentLyricSong();
+  const current = currentLyricSong();
   const { lines, hasNativeKaraoke, timingSource, translationLines } = originalLyricsState;
-  if (token !== trackSwitchToken || translationLines.length || !song || lyricTranslationFallbackKey(song) !== key) {
+  if (
+    token !== trackSwitchToken ||
+    translationLines.length ||
+    !current ||
+    lyricTranslationFallbackKey(current) !== key
+  ) {
     return false;
   }
   const translated = attachLyricTranslations(lines, payload.lines);
   if (!translated.some(line => line.translation)) return false;
-  const source = `netease-fallback+${payload.source}`;
+  const source = `netease-fallback+${payload.source || 'tlyric'}`;
   setOriginalLyricsState(translated, hasNativeKaraoke, timingSource, payload.lines, source);
   applyPreferredLyricsForCurrent();
   return true;

@@ -15,16 +15,16 @@ interface PreparedLyricState extends LyricState {
 function setOriginalLyricsState(
   lines?: LyricLine[] | null,
   hasNativeKaraoke = false,
-  timingSource = 'fallback',
+  timingSource?: string,
   translationLines?: LyricLine[] | null,
-  translationSource = 'none',
+  translationSource?: string,
 ): void {
   originalLyricsState = {
     lines: cloneLyricLines(lines),
     hasNativeKaraoke,
-    timingSource,
+    timingSource: timingSource || 'fallback',
     translationLines: cloneLyricLines(translationLines),
-    translationSource,
+    translationSource: translationSource || 'none',
   };
 }
 
@@ -37,8 +37,8 @@ function setShownLyricsState(state: LyricState): void {
 }
 
 function applyLyricsState(
-  lines: LyricLine[],
-  hasNativeKaraoke: boolean,
+  lines: LyricLine[] = [],
+  hasNativeKaraoke = false,
   timingSource = '',
   translationLines: LyricLine[] = [],
   translationSource = '',
