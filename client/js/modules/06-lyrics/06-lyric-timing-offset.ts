@@ -13,9 +13,9 @@ interface LyricTimingOffsetEntry {
 
 // By queue item key.
 var lyricTimingOffsetMap: Record<string, LyricTimingOffsetEntry> = readLyricTimingOffsetMap();
-// The current song's offset, for readers that ask in every frame; undefined after a change.
-var lyricTimingActiveSong: Song | null | undefined;
-var lyricTimingActiveOffset = 0;
+// The current song's key, for readers that ask in every frame.
+var lyricTimingActiveSong: Song | null = null;
+var lyricTimingActiveKey = '';
 // Runs while the pop-up is held closed under the pointer.
 var lyricTimingPopoverCloseTimer = 0;
 
@@ -29,9 +29,9 @@ function getActiveLyricTimingOffsetSeconds(): number {
   const song = lyricTimingCurrentSong();
   if (song !== lyricTimingActiveSong) {
     lyricTimingActiveSong = song;
-    lyricTimingActiveOffset = getLyricTimingOffsetForSong(song);
+    lyricTimingActiveKey = lyricTimingSongKey(song);
   }
-  return lyricTimingActiveOffset;
+  return lyricTimingOffsetEntryValue(lyricTimingOffsetMap[lyricTimingActiveKey]);
 }
 
 function getLyricTimingOffsetForSong(song?: Song | null): number {
@@ -70,7 +70,6 @@ function setCurrentLyricTimingOffset(offset: number, { silent = false } = {}): n
       };
     }
     writeLyricTimingOffsetMap();
-    lyricTimingActiveSong = undefined;
   }
   updateLyricTimingOffsetUi(song);
   if (key && (!seconds || seconds !== stored)) refreshLyricTimingAfterOffsetChange();
