@@ -31,7 +31,15 @@ async function openPanel(page: Page, tab: 'queue' | 'playlists', queue: Song[], 
     },
     [tab, queue, playlists] as const,
   );
-  await page.waitForTimeout(700);
+  await page.evaluate(panelAtRest);
+}
+
+// An opened panel draws its list once the page has a moment; then the rows come in and it scrolls to the current song.
+async function panelAtRest() {
+  await new Promise<void>(resolve => scheduleUiWarmTask(resolve, 180));
+  const frame = () => new Promise(requestAnimationFrame);
+  do await frame().then(frame);
+  while (gsap.getTweensOf('#playlist-panel, #playlist-panel :is(.queue-item, .pl-card)').length);
 }
 
 const frames = (page: Page, count = 3) =>
@@ -45,6 +53,8 @@ async function moveTo(page: Page, target: Locator) {
   await page.mouse.move(x + width / 2, y + height / 2);
   await frames(page);
 }
+
+const dragStart = (page: Page) => expect(page.locator('.panel-reordering')).toHaveCount(1);
 
 const order = (page: Page, count = 5) =>
   page.evaluate(
@@ -132,16 +142,16 @@ test('a long press drags a song, and only the click that ends the drag is ignore
     return played;
   });
   const row = (i: number) => page.locator(`.queue-item[data-queue-index="${i}"] .qi-name`);
-  const press = async (i: number, ms: number) => {
+  const press = async (i: number) => {
     await row(i).hover();
     await page.mouse.down();
-    await page.waitForTimeout(ms);
   };
-  await press(1, 100);
+  await press(1);
   await page.mouse.up();
   expect(await played.jsonValue()).toEqual([1]);
 
-  await press(0, 700);
+  await press(0);
+  await dragStart(page);
   await moveTo(page, row(2));
   await expect(page.locator('.is-reordering')).toHaveAttribute('data-queue-index', '2');
   await page.mouse.up();
@@ -154,7 +164,7 @@ test('a long press drags a song, and only the click that ends the drag is ignore
 
   // A press that moves on before it's long, and a press on a row's button, pick nothing up.
   const { x, y } = (await row(1).boundingBox())!;
-  await press(0, 0);
+  await press(0);
   await page.mouse.move(x, y);
   await page.waitForTimeout(700);
   await moveTo(page, row(2));
@@ -181,7 +191,7 @@ test.describe('with a finger', () => {
       return cdp.send('Input.dispatchTouchEvent', { type, touchPoints });
     };
     await touch('touchStart');
-    await page.waitForTimeout(700);
+    await dragStart(page);
     for (const dy of [20, 40, 62, 90, 124]) {
       await touch('touchMove', dy);
       await frames(page, 2);
@@ -240,7 +250,7 @@ test('an empty queue gives way to the playlists once, unless its tab was asked f
       togglePlaylistPanel(false);
       panel.dataset.preserveTabOnOpen = preserve;
       togglePlaylistPanel(true);
-      await new Promise(resolve => setTimeout(resolve, 1500));
+      await new Promise<void>(resolve => scheduleUiWarmTask(resolve, 180));
       return queueViewTab;
     };
     return [await openWith('1'), await openWith(''), readPlaylistPanelTabPreference()];
@@ -273,7 +283,7 @@ test('playlists stand in groups of measured height, in the order the user gave t
   const card = (name: string) => page.locator('#pl-list .pl-name', { hasText: name });
   await card('One').hover();
   await page.mouse.down();
-  await page.waitForTimeout(700);
+  await dragStart(page);
   for (const name of ['Liked', 'R', 'Nine']) await moveTo(page, card(name));
   await page.mouse.up();
   expect(await names()).toEqual(['LikedNE', 'NineNE', 'OneNE', 'QQQ', 'RQQ']);

@@ -321,8 +321,11 @@ test.describe('source switcher', () => {
 });
 
 test('a burst of shelf rebuilds becomes one, and a hidden panel is rendered when it shows', async ({ page }) => {
+  // Nobody is signed in: playlists that arrive rebuild the shelf too.
+  await page.route('**/api/**', route => route.fulfill({ json: {} }));
   await openPlayer(page);
   const calls = await page.evaluate(async () => {
+    await startupLoginStatusPromise;
     const calls: unknown[] = [];
     shelfManager = { ...shelfManager, rebuild: (asyncCards: boolean) => calls.push(asyncCards) } as typeof shelfManager;
     scheduleShelfRebuild('a');
@@ -330,7 +333,9 @@ test('a burst of shelf rebuilds becomes one, and a hidden panel is rendered when
     // Past its frame, before its idle task.
     await new Promise(requestAnimationFrame);
     scheduleShelfRebuild('c', false);
-    await new Promise(resolve => setTimeout(resolve, 900));
+    while (!calls.length) await new Promise(requestAnimationFrame);
+    // Whatever else was waiting for an idle moment has had it by then.
+    await new Promise<void>(resolve => scheduleUiWarmTask(resolve, 260));
 
     const setRender = (renderQueuePanel: () => void) => Object.assign(window, { renderQueuePanel });
     setRender(() => calls.push('render'));

@@ -45,6 +45,7 @@ function renderMiniQueuePanel(opts: { animate?: boolean; scrollCurrent?: boolean
 
 function miniQueueCountText(): string {
   const length = playQueue.length;
+  if (!length) return '0 首';
   const total = queueHydrationExpectedTotal();
   const position = playQueue[currentIdx] ? ` · 正在播放 ${currentIdx + 1}` : '';
   return `${length}${total > length ? `/${total}` : ''} 首${position}`;
@@ -78,10 +79,12 @@ function queueHydrationExpectedTotal(): number {
 }
 
 function queueHydrationFooterHtml(compact?: boolean): string {
-  const { active, loading, error, total } = queueHydrationState;
+  const { active, loading, error } = queueHydrationState;
   const length = playQueue.length;
+  // Once all pages are here there's no total to reach, even if songs were removed since.
+  const total = queueHydrationExpectedTotal();
   if (!queueHydrationIsBound() || (!active && !error && length >= total)) return '';
-  const progress = total ? `${length}/${Math.max(length, total)}` : `${length}`;
+  const progress = total ? `${length}/${total}` : `${length}`;
   const button = (text: string, action: string) =>
     `<button type="button" class="queue-hydration-retry" onclick="event.stopPropagation(); ${action}()">${text}</button>`;
   let label = `已准备 ${progress} · 播放或滚动到末尾时继续`;

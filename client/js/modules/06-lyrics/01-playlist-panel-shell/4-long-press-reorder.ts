@@ -56,13 +56,13 @@ function panelReorderHitFromTarget(target: EventTarget | null): PanelReorderHit 
   const queue = row?.closest('#queue-list, #mini-queue-list');
   if (row && queue) {
     const index = Number(row.dataset.queueIndex);
-    return { kind: 'queue', element: row, rootId: queue.id, index, provider: '' };
+    return Number.isFinite(index) ? { kind: 'queue', element: row, rootId: queue.id, index, provider: '' } : null;
   }
   const card = target.closest<HTMLElement>('#pl-list .pl-card[data-playlist-index]');
   if (!card) return null;
   const { playlistIndex, playlistProvider = '' } = card.dataset;
   const index = Number(playlistIndex);
-  return { kind: 'playlist', element: card, rootId: 'pl-list', index, provider: playlistProvider };
+  return index >= 0 ? { kind: 'playlist', element: card, rootId: 'pl-list', index, provider: playlistProvider } : null;
 }
 
 /** Only what the dragged item may change places with. Special playlists always stand before the others. */
