@@ -80,6 +80,18 @@ export async function playMusic() {
   return 'a made-up beat';
 }
 
+// Pauses the playing track and presses play again. Gives the milliseconds until it moves and can be heard.
+export async function pressPlay() {
+  const wait = ms => new Promise(resolve => setTimeout(resolve, ms));
+  await togglePlay();
+  await wait(500);
+  const position = audio.currentTime;
+  const pressed = performance.now();
+  togglePlay();
+  while (audio.currentTime <= position || currentAudioOutputGain() < targetVolume / 10) await wait(4);
+  return performance.now() - pressed;
+}
+
 // Plays a song by its name, and marks the beginning and the end of each step in which its lyrics are built. They grow with
 // each frame, and a machine without a graphics card draws few: here frames come from a timer, and one in 30 is drawn.
 export async function playLyrics(name) {

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { chromium } from '@playwright/test';
 import { browserArgs, findChromium } from '../test/chromium.mjs';
 import { barePage } from './bare-page.mjs';
-import { playLyrics, playMusic, runFrames, watchPage } from './in-page.mjs';
+import { playLyrics, playMusic, pressPlay, runFrames, watchPage } from './in-page.mjs';
 
 const port = process.env.PORT ?? '4189';
 const local = process.env.BENCH_LOCAL ?? join(dirname(fileURLToPath(import.meta.url)), '../local');
@@ -58,6 +58,33 @@ async function measureFrames(page) {
   };
 }
 
+async function trace(page, category, run) {
+  const session = await page.context().newCDPSession(page);
+  const events = [];
+  session.on('Tracing.dataCollected', ({ value }) => events.push(...value));
+  await session.send('Tracing.start', { traceConfig: { includedCategories: ['blink.user_timing', category] } });
+  await run();
+  const traced = new Promise(resolve => session.once('Tracing.tracingComplete', resolve));
+  await session.send('Tracing.end');
+  await traced;
+  await session.detach();
+  return events.sort((a, b) => a.ts - b.ts);
+}
+
+// The longest task while the next track starts and settles, in processor time, too.
+async function measureTrackSwitch(page) {
+  const events = await trace(page, 'disabled-by-default-devtools.timeline', async () => {
+    await page.evaluate(() => {
+      performance.mark('switch');
+      return playQueueAt(1);
+    });
+    await page.waitForTimeout(3000);
+  });
+  const { pid, tid, ts } = events.find(({ name }) => name === 'switch');
+  const tasks = events.filter(event => event.name === 'RunTask' && event.pid === pid && event.tid === tid);
+  return Math.max(...tasks.filter(task => task.ts + task.dur > ts).map(task => (task.tdur ?? 0) / 1000));
+}
+
 // The longest step until every line of the song has its row on the stage, and a few more lines have been sung. In
 // processor time, since on a busy machine any step may have to wait.
 async function measureLyricSteps(browser) {
@@ -66,25 +93,18 @@ async function measureLyricSteps(browser) {
   await page.evaluate(playMusic);
   await page.waitForTimeout(3000);
 
-  const session = await page.context().newCDPSession(page);
-  const marks = [];
-  session.on('Tracing.dataCollected', ({ value }) =>
-    marks.push(...value.filter(({ name }) => /^(begin|end) /.test(name))),
-  );
-  await session.send('Tracing.start', { traceConfig: { includedCategories: ['blink.user_timing'] } });
-  await page.evaluate(playLyrics, lyricSong);
   const wholeSong = () =>
     lyricsLines.length > 200 && stageLyrics.current?.userData.lyric.trackResidentPrimaryCount >= lyricsLines.length;
-  await page.waitForFunction(wholeSong, undefined, { timeout: 120_000 });
-  await page.waitForTimeout(playSeconds * 1000);
-  const traced = new Promise(resolve => session.once('Tracing.tracingComplete', resolve));
-  await session.send('Tracing.end');
-  await traced;
+  const events = await trace(page, 'blink.user_timing', async () => {
+    await page.evaluate(playLyrics, lyricSong);
+    await page.waitForFunction(wholeSong, undefined, { timeout: 120_000 });
+    await page.waitForTimeout(playSeconds * 1000);
+  });
   await page.context().close();
 
   const begun = {};
   const longest = {};
-  for (const { name, tts } of marks.sort((a, b) => a.ts - b.ts)) {
+  for (const { name, tts } of events.filter(event => /^(begin|end) /.test(event.name))) {
     const [edge, step] = name.split(' ');
     const ms = (tts - begun[step]) / 1000;
     if (edge === 'begin') begun[step] = tts;
@@ -92,7 +112,7 @@ async function measureLyricSteps(browser) {
     else if (ms > (longest[step] ?? 0)) longest[step] = ms;
   }
   // The title that stands there before the first line is a mesh of its own, built at once.
-  const { tickStageLyricIntro: title, ...steps } = longest;
+  const { tickStageLyricIntro: title = 0, ...steps } = longest;
   const [step, ms] = Object.entries(steps).sort((a, b) => b[1] - a[1])[0];
   return { step, ms, title };
 }
@@ -119,6 +139,8 @@ try {
   const player = await openPage(browser, '/app/');
   const music = await player.evaluate(playMusic);
   const playerFrames = await measureFrames(player);
+  const playDelay = await player.evaluate(pressPlay);
+  const switchTask = await measureTrackSwitch(player);
   const drawn = await player.evaluate(() => renderer.info.render.points);
   const points = drawn || (await player.evaluate(() => coverParticleGridForResolution(fx.coverResolution) ** 2));
   const heapBefore = await heapMB(player);
@@ -161,6 +183,8 @@ try {
   row('Main loop per frame, 95th percentile', playerFrames.p95, bareFrames.p95, 'ms', 2, true);
   row('Frames per second', playerFrames.fps, bareFrames.fps, '');
   row('Longest task above 50 ms', playerFrames.longestTask, bareFrames.longestTask, 'ms');
+  console.log(`Press of play to sound: ${playDelay.toFixed(0)} ms`);
+  console.log(`Longest task of a track switch: ${switchTask.toFixed(1)} ms`);
   console.log(`Longest step of building the lyrics of ${lyricSong}: ${lyrics.ms.toFixed(1)} ms (${lyrics.step})`);
   console.log(`Its title: ${lyrics.title.toFixed(1)} ms`);
   console.log(`Heap: ${heapBefore.toFixed(1)} MB, after ten minutes' worth of frames ${heapAfter.toFixed(1)} MB`);
