@@ -324,7 +324,7 @@ function setPlaybackQuality(value: unknown): void {
 
 function canReloadCurrentTrackForQuality(): boolean {
   const song = playQueue[currentIdx];
-  if (!song || !audio?.getAttribute('src') || audio.paused || audio.ended) return false;
+  if (!song || !isMediaPlaying(audio)) return false;
   if (song.type === 'local' || song.source === 'local') return false;
   return ['netease', 'qq', 'kugou'].includes(songProviderKey(song));
 }

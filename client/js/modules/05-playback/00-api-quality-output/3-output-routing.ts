@@ -98,11 +98,15 @@ function recommendedAudioInputBridgeDeviceId(): string {
 }
 
 async function refreshAudioOutputDevices(notice = false): Promise<void> {
-  let message = '输出接口已刷新';
+  let message = '当前环境不支持输出接口选择';
   let devices: MediaDeviceInfo[] = [];
+  let areKnown = false;
   try {
-    if (navigator.mediaDevices) devices = await navigator.mediaDevices.enumerateDevices();
-    else message = '当前环境不支持输出接口选择';
+    if (navigator.mediaDevices?.enumerateDevices) {
+      devices = await navigator.mediaDevices.enumerateDevices();
+      areKnown = devices.every(device => device.deviceId);
+      message = '输出接口已刷新';
+    }
   } catch {
     message = '输出接口读取失败';
   }
@@ -110,7 +114,6 @@ async function refreshAudioOutputDevices(notice = false): Promise<void> {
   const isListed = ({ deviceId }: MediaDeviceInfo) => deviceId && deviceId !== 'default';
   audioOutputDevices = devices.filter(device => device.kind === 'audiooutput' && isListed(device));
   audioInputDevices = devices.filter(device => device.kind === 'audioinput' && isListed(device));
-  const areKnown = devices.length > 0 && devices.every(device => device.deviceId);
   if (areKnown && audioInputBridgeState.enabled && !audioOutputDeviceById(audioInputBridgeState.deviceId)) {
     audioInputBridgeState.enabled = false;
     saveAudioOutputRoute();
@@ -271,11 +274,12 @@ function syncAudioOutputMirrors(_reason?: string): void {
   const ids = activeAudioOutputMirrorIds();
   for (const id in audioOutputMirrorRuntime) if (!ids.includes(id)) delete audioOutputMirrorRuntime[id];
   const stream = mediaSourceAddress(audio);
-  if (!ids.length || !audioOutputMirrorSinkSupported() || !stream) {
+  const supported = audioOutputMirrorSinkSupported();
+  if (!ids.length || !supported || !stream) {
     clearAudioOutputMirrors();
     for (const id of ids) {
-      if (stream) markAudioOutputMirrorRuntime(id, 'unsupported', '内核不支持');
-      else markAudioOutputMirrorRuntime(id, 'waiting', '待播放时尝试');
+      if (supported) markAudioOutputMirrorRuntime(id, 'waiting', '待播放时尝试');
+      else markAudioOutputMirrorRuntime(id, 'unsupported', '内核不支持');
     }
     return;
   }
@@ -321,15 +325,21 @@ async function chooseAudioOutputMirrorSink(mirror: HTMLAudioElement, id: string)
 }
 
 async function applyAudioOutputMirrorSink(mirror: HTMLAudioElement, id: string): Promise<boolean> {
-  const isUsed = () => audioOutputMirrorElements[id] === mirror;
+  if (!mirror.setSinkId) {
+    markAudioOutputMirrorRuntime(id, 'unsupported', '内核不支持');
+    return false;
+  }
   markAudioOutputMirrorRuntime(id, 'sink-pending', '正在选择设备');
+  const choice = audioOutputMirrorRuntimeFor(id);
+  // The mirror may be gone when the device has answered, and its record with it.
+  const isWanted = () => audioOutputMirrorRuntimeFor(id) === choice;
   try {
     await mirror.setSinkId(id);
-    if (isUsed()) markAudioOutputMirrorRuntime(id, 'sink-ready', '设备已选');
+    if (isWanted()) markAudioOutputMirrorRuntime(id, 'sink-ready', '设备已选');
     return true;
   } catch (error) {
     console.warn('[AudioOutputMirror]', error);
-    if (isUsed()) markAudioOutputMirrorRuntime(id, 'sink-error', audioOutputMirrorReadableError(error));
+    if (isWanted()) markAudioOutputMirrorRuntime(id, 'sink-error', audioOutputMirrorReadableError(error));
     return false;
   }
 }

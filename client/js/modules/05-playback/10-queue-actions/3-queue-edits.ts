@@ -81,8 +81,9 @@ function moveQueueIndexToTop(idx: number): number {
 /** True when the item has moved; `to` is clamped into the queue. */
 function moveQueueIndex(from: number, to: number, opts: QueueReorderOptions = {}): boolean {
   from = Math.round(from);
+  if (!playQueue[from] || !Number.isFinite(to)) return false;
   to = clampRange(Math.round(to), 0, playQueue.length - 1);
-  if (!playQueue[from] || !Number.isFinite(to) || from === to) return false;
+  if (from === to) return false;
   const current = playQueue[currentIdx];
   playQueue.splice(to, 0, ...playQueue.splice(from, 1));
   currentIdx = playQueue.indexOf(current);

@@ -144,25 +144,19 @@ async function awaitSourceFallbackBudget<T>(
   }
 }
 
-/** For starting another item: without what belonged to the failed one, its position and its stream above all. */
+/** For another start under the recovery: without the copy that was tried and the streams that were handed over. */
 function sourceFallbackQueuePlaybackOptions(
   opts: PlayQueueOptions | undefined,
   recovery: SourceFallbackRecovery,
 ): PlayQueueOptions {
-  return {
-    ...withoutPreparedStream(opts),
-    fallbackOriginalSong: undefined,
-    fallbackCandidateSong: undefined,
-    resumeAt: undefined,
-    autoRepeat: false,
-    qualitySwitch: false,
-    qualityOverride: undefined,
-    qqQualityTried: undefined,
-    neteaseSourceMatchRetryDepth: 0,
-    resumeRecovery: false,
-    fallbackDepth: 0,
-    sourceFallbackRecovery: recovery,
-  };
+  const next = { ...opts, fallbackDepth: 0, sourceFallbackRecovery: recovery };
+  delete next.fallbackOriginalSong;
+  delete next.fallbackCandidateSong;
+  delete next.preResolvedPlaybackData;
+  delete next.preloadedAudio;
+  delete next.preloadedData;
+  delete next.preloadedProxyAudioUrl;
+  return next;
 }
 
 /** For starting anew what had been handed a ready stream or element. */
@@ -213,11 +207,15 @@ function isSameTitleArtist(a?: Song | null, b?: Song | null): boolean {
   return artistNameParts(a).some(name => artists.includes(name));
 }
 
+function sourceFallbackSongKey(song: Song): string {
+  return queueItemKey(song);
+}
+
 /** Shared by a song's copies on every service. */
 function sourceFallbackRecoveryContentKey(song: Song): string {
   const title = normalizeMatchText(song.name || song.title);
   const artists = artistNameParts(song);
-  return title && artists.length ? `${title}|${artists.sort().join(',')}` : queueItemKey(song);
+  return title && artists.length ? `${title}|${artists.sort().join(',')}` : sourceFallbackSongKey(song);
 }
 
 function sourceFallbackProviderAttemptKey(song: Song, provider: string): string {
@@ -449,8 +447,16 @@ async function skipFailedQueueItem(
   recovery.queueAdvances++;
   recovery.visitedSongKeys.add(sourceFallbackRecoveryContentKey(playQueue[next]));
   const plays = await playQueueAt(next, {
-    ...sourceFallbackQueuePlaybackOptions(opts.playbackOpts, recovery),
+    ...withoutPreparedStream(sourceFallbackQueuePlaybackOptions(opts.playbackOpts, recovery)),
     skipShuffleOrder: true,
+    // These spoke of the failed item.
+    resumeAt: undefined,
+    autoRepeat: false,
+    qualitySwitch: false,
+    qualityOverride: undefined,
+    qqQualityTried: undefined,
+    neteaseSourceMatchRetryDepth: 0,
+    resumeRecovery: false,
   });
   if (plays === true) {
     completeSourceFallbackRecovery(recovery);

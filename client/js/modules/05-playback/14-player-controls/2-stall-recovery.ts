@@ -50,7 +50,7 @@ function updatePlaybackResumePauseMarker(reason: string): void {
     record.pausedSongKey = queueItemKey(song);
     record.pausedSrc = address;
     record.pausedPosition = audio.currentTime || 0;
-  } else if (reason !== 'source-fallback-terminal') {
+  } else if (/^(pause|manual-pause|play|playing|ended|emptied|abort|error|track-switch)$/.test(reason)) {
     record.pausedAt = 0;
     record.pausedSongKey = '';
     record.pausedSrc = '';
