@@ -113,6 +113,25 @@ test('pages come as playback and browsing need them, in the sizes that each serv
   expect(asked.slice(0, 3)).toEqual([`${path}0&limit=96`, `${path}96&limit=100`, `${path}196&limit=100`]);
 });
 
+test('a queue scrolled to its end stays there while more songs come in', async ({ page }) => {
+  await openQuiet(page);
+  await servePlaylists(page);
+  await page.evaluate(async () => {
+    await loadPlaylistIntoQueueById('500', false, 'Long');
+    setMiniQueueOpen(true);
+  });
+  await expect(page.locator('.mini-queue-item.now')).toBeVisible();
+  await expect.poll(() => page.evaluate(() => gsap.getTweensOf('#mini-queue-list').length)).toBe(0);
+  const top = await page.evaluate(() => {
+    const list = document.getElementById('mini-queue-list')!;
+    list.scrollTop = 1e6;
+    return list.scrollTop;
+  });
+  await expect.poll(() => queueLength(page)).toBe(416);
+  await page.waitForTimeout(300);
+  expect(await page.evaluate(() => document.getElementById('mini-queue-list')!.scrollTop)).toBeGreaterThanOrEqual(top);
+});
+
 test('the playlist chosen last plays, and a cleared queue stays empty', async ({ page }) => {
   await openQuiet(page);
   await servePlaylists(page);

@@ -10,14 +10,14 @@ interface QueueRowWindow {
 }
 
 /** `scrollCurrent` draws the rows around the current song, for whoever then scrolls there. */
-function renderQueuePanel(opts: { animate?: boolean; scrollCurrent?: boolean } = {}): void {
+function renderQueuePanel(opts: QueuePanelRenderOptions = {}): void {
   const list = document.getElementById('queue-list')!;
   const panel = playlistPanelElement();
   if (!playQueue.length) {
     list.innerHTML = emptyLineHtml('队列为空，搜索后点 + 设为下一首');
     renderMiniQueuePanel();
     // A panel that has just opened, and draws what it missed, has chosen its tab already.
-    const leavesTab = !queuePanelDirty && queueViewTab === 'queue' && !playlistPanelPinned;
+    const leavesTab = opts.deferWhenHidden !== false && queueViewTab === 'queue' && !playlistPanelPinned;
     if (leavesTab && panel?.matches('.show, .peek')) switchPlaylistTab('playlists', { save: false });
     return;
   }
@@ -87,19 +87,20 @@ function queuePanelVirtualWindow(
   forceIndex: number,
 ): QueueRowWindow {
   const step = QUEUE_VIRTUAL_ROW_STEP;
+  const count = Math.max(0, Number(total) || 0);
   const visible = Math.ceil(Math.max(scroller?.clientHeight || 9 * step, 4 * step) / step);
   let first = 0;
-  if (forceIndex >= 0 && forceIndex < total) first = forceIndex - visible * 0.42;
+  if (forceIndex >= 0 && forceIndex < count) first = forceIndex - visible * 0.42;
   else if (selfScroll) first = (scroller?.scrollTop ?? 0) / step;
   else if (list && scroller) first = scrolledAwayHeight(list, scroller) / step;
-  const [start, end] = virtualRows(total, Math.floor(first), visible, QUEUE_VIRTUAL_OVERSCAN);
-  return { start, end, top: start * step, bottom: (total - end) * step };
+  const [start, end] = virtualRows(count, Math.floor(first), visible, QUEUE_VIRTUAL_OVERSCAN);
+  return { start, end, top: start * step, bottom: (count - end) * step };
 }
 
 /** Start and end of the rows to draw: the visible ones and `overscan` more on either side, or as many near the ends. */
 function virtualRows(total: number, first: number, visible: number, overscan: number): [number, number] {
-  const count = Math.min(Math.max(0, total || 0), visible + 2 * overscan);
-  const start = clampRange(first - overscan, 0, Math.max(0, total - count));
+  const count = Math.min(total, visible + 2 * overscan);
+  const start = clampRange(first - overscan, 0, total - count);
   return [start, start + count];
 }
 

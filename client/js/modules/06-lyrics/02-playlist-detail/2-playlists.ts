@@ -148,7 +148,7 @@ function renderUserPlaylistsList(opts: { animate?: boolean; preserveScroll?: boo
       rows.push(playlistPanelDetailHtml(entry.pl, entry.provider));
       // The open playlist scrolls with the panel: what has gone above decides its first row.
       const scrollTop = Math.max(0, hidden - offsets[i] - PLAYLIST_DETAIL_OUTER_CHROME_HEIGHT);
-      songRows = playlistPanelDetailRowsHtml({ scrollTop, viewport });
+      songRows = playlistPanelDetailRows({ scrollTop, viewport });
     }
   }
   rows.push(virtualSpacerHtml('playlist-virtual-spacer', totalHeight - offsets[end]), playlistCatalogFooterHtml());

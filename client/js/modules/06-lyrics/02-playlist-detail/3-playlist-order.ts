@@ -38,7 +38,7 @@ function moveUserPlaylistIndex(
 ): boolean {
   const from = Math.round(fromIdx);
   const to = clampRange(Math.round(toIdx), 0, userPlaylists.length - 1);
-  if (!userPlaylists[from] || !Number.isFinite(to) || from === to) return false;
+  if (!userPlaylists[from] || !Number.isFinite(toIdx) || from === to) return false;
   userPlaylists.splice(to, 0, ...userPlaylists.splice(from, 1));
   playlistCatalogRevision++;
   savePlaylistReorderKeys();

@@ -224,8 +224,8 @@ function playlistPanelDetailShellHeight(): number {
   return PLAYLIST_DETAIL_OUTER_CHROME_HEIGHT + content + (hasFooter ? PLAYLIST_DETAIL_OUTER_FOOTER_HEIGHT : 12);
 }
 
-/** The open playlist without its songs. */
-function playlistPanelDetailHtml(pl: PlaylistRecord, provider: string): string {
+/** The open playlist. Without a window its songs are left out: the list sets them row by row. */
+function playlistPanelDetailHtml(pl: PlaylistRecord, provider: string, detailWindow?: PlaylistRowsWindow): string {
   const { key, loading, tracks, total } = playlistPanelDetailState;
   if (!key || key !== playlistPanelKey(provider, pl.id)) return '';
   const loaded = tracks.length;
@@ -255,11 +255,15 @@ function playlistPanelDetailHtml(pl: PlaylistRecord, provider: string): string {
         ${button('data-pl-detail-top="1"', '回到顶部')}
       </div>
     </div>
-    <div class="pl-detail-list" data-pl-detail-scroll="${escHtml(key)}"></div>
+    <div class="pl-detail-list" data-pl-detail-scroll="${escHtml(key)}">${detailWindow ? playlistPanelDetailRowsHtml(detailWindow) : ''}</div>
   </div>`;
 }
 
-function playlistPanelDetailRowsHtml({ scrollTop, viewport }: PlaylistRowsWindow): string[] {
+function playlistPanelDetailRowsHtml(options: PlaylistRowsWindow): string {
+  return playlistPanelDetailRows(options).join('');
+}
+
+function playlistPanelDetailRows({ scrollTop, viewport }: PlaylistRowsWindow): string[] {
   const { tracks, loading, error, message } = playlistPanelDetailState;
   if (!tracks.length)
     return [loading ? playlistDetailLoadingHtml() : playlistPanelNoticeHtml(message || error, !!error)];

@@ -175,14 +175,19 @@ function playlistQueueCanHydrate(): boolean {
 }
 
 /** Appends the next page; who asks while one is on its way shares it. True when it brought songs. */
-async function hydratePlaylistQueueNextPage(reason = 'background'): Promise<boolean> {
+function hydratePlaylistQueueNextPage(reason = 'background'): Promise<boolean> {
   const state = queueHydrationState;
-  if (!playlistQueueCanHydrate()) return false;
+  if (!playlistQueueCanHydrate()) return Promise.resolve(false);
   if (state.promise) return state.promise;
-  state.loading = true;
-  state.promise = loadNextPlaylistQueuePage(state, reason);
-  safeRenderQueuePanel('playlist-queue-hydrate-start');
-  return state.promise;
+  const page = loadNextPlaylistQueuePage(state, reason);
+  Object.assign(state, { loading: true, promise: page });
+  renderHydratedQueue('playlist-queue-hydrate-start');
+  return page;
+}
+
+/** Whoever browses a queue stays where they are while its pages come in. */
+function renderHydratedQueue(reason: string): void {
+  safeRenderQueuePanel(reason, { animate: false, scrollCurrent: false });
 }
 
 async function loadNextPlaylistQueuePage(state: QueueHydrationState, reason: string): Promise<boolean> {
@@ -196,7 +201,7 @@ async function loadNextPlaylistQueuePage(state: QueueHydrationState, reason: str
     if (!playlistQueueHydrationValid(state, token)) return false;
     const count = appendPlaylistQueuePage(state, reply, offset);
     settle();
-    safeRenderQueuePanel(state.active ? 'playlist-queue-hydrate' : 'playlist-queue-hydrate-complete');
+    renderHydratedQueue(state.active ? 'playlist-queue-hydrate' : 'playlist-queue-hydrate-complete');
     return count > 0;
   } catch (error) {
     if (!playlistQueueHydrationValid(state, token)) return false;
@@ -204,7 +209,7 @@ async function loadNextPlaylistQueuePage(state: QueueHydrationState, reason: str
     state.error = (error as Error)?.message || 'PLAYLIST_QUEUE_PAGE_FAILED';
     state.active = false;
     settle();
-    safeRenderQueuePanel('playlist-queue-hydrate-error');
+    renderHydratedQueue('playlist-queue-hydrate-error');
     return false;
   }
 }

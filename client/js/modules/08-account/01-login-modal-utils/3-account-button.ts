@@ -222,6 +222,7 @@ function animateAccountProviderReorder(
     const before = beforeRects.get(accountProviderItemKey(item));
     if (!before) continue;
     for (const motion of item.getAnimations()) motion.cancel();
+    item.classList.remove(movingClass);
     const now = item.getBoundingClientRect();
     const [x, y] = [before.left - now.left, before.top - now.top];
     if (Math.abs(x) < 0.5 && Math.abs(y) < 0.5) continue;

@@ -112,7 +112,7 @@ async function refreshLoginStatus(): Promise<any> {
     myPodcastCollections = [];
     myPodcastItems = {};
     likedSongMap = {};
-    dropAccountPlaylists('netease');
+    dropAccountPlaylists('netease', ACCOUNT_PROVIDER_KEYS.slice(1).flatMap(playlistCatalogProviderArray));
     updateLikeButtons();
   }
   return reply;
@@ -189,7 +189,8 @@ function followTimedLogin(service: TimedLoginService, before: ProviderLoginStatu
   } else if (!userPlaylists.some(pl => pl.provider === service)) {
     // An account may have none: what has been asked for once isn't asked for at every check.
     const catalogue = playlistCatalogSyncState.providers[service];
-    if (!wasLoggedIn || !catalogue?.enabled || catalogue.error) loadAccountLibrary(service !== 'kugou');
+    const hasNone = wasLoggedIn && catalogue?.enabled && !catalogue.error && !catalogue.loaded;
+    if (!hasNone) loadAccountLibrary(service !== 'kugou');
   } else if (status.stale && stale) {
     showToast(stale);
   }
@@ -204,11 +205,12 @@ function loadAccountLibrary(withHome = true): void {
   if (withHome) loadHomeDiscover(true);
 }
 
-function dropAccountPlaylists(provider: string): void {
+function dropAccountPlaylists(provider: string, others?: PlaylistRecord[]): void {
   const kept = userPlaylists.filter(pl => normalizePlaylistProvider(pl.provider) !== provider);
   const hadSome = kept.length < userPlaylists.length;
   setPlaylistCatalogProviderArray(provider, []);
-  userPlaylists = kept;
+  userPlaylists = others ?? kept;
+  applyUserPlaylistOrder();
   playlistCatalogRevision++;
   if (!hadSome) return;
   refreshUserPlaylists().catch(error => console.warn('[LoginPlaylists]', error));
