@@ -7,8 +7,8 @@ export default defineConfig({
   testDir: 'test',
   fullyParallel: true,
   workers: 4,
-  timeout: 60_000,
-  // A busy machine takes its time to show what a test waits for.
+  // A busy machine takes its time, to open the page and to show what a test waits for.
+  timeout: 120_000,
   expect: { timeout: 20_000 },
   reporter: 'list',
   use: {

@@ -382,9 +382,14 @@ test('the mini queue counts what is still to come, and a failed page can be aske
   });
   await expect(page.locator('#mini-queue-count')).toHaveText('96/300 首 · 正在播放 1');
   await page.evaluate(() => void (document.getElementById('mini-queue-list')!.scrollTop = 1e6));
-  await expect(page.locator('#mini-queue-list .queue-hydration-status')).toHaveText(
-    /后续歌曲载入中断 · 已准备 96\/300\s*重试/,
-  );
+  const progress = page.locator('#mini-queue-list .queue-hydration-status');
+  await expect(progress).toHaveText(/后续歌曲载入中断 · 已准备 96\/300\s*重试/);
+  // With all pages here, songs removed since aren't still to come.
+  await page.evaluate(() => {
+    Object.assign(queueHydrationState, { active: false, error: '' });
+    renderMiniQueuePanel();
+  });
+  await expect(progress).toHaveCount(0);
   await page.evaluate(() => document.body.click());
   await expect(page.locator('#mini-queue-popover.show')).toHaveCount(0);
 });
