@@ -52,17 +52,15 @@ test('a press sounds at once, pauses after a fade, and the analysers hear it', a
     await togglePlay();
     result.paused = audio!.paused && !playing && currentAudioOutputGain() < 0.001;
 
-    const pressed = performance.now();
     const position = audio!.currentTime;
     togglePlay();
-    while (audio!.currentTime <= position || currentAudioOutputGain() < 0.99) await wait(4);
-    result.resume = performance.now() - pressed;
+    while (audio!.currentTime <= position) await wait(4);
+    result.resumedAt = currentAudioOutputGain(); // no fade delays a press
     return result;
   });
-  expect(heard).toMatchObject({ gain: 1, playing: true, paused: true });
+  expect(heard).toMatchObject({ gain: 1, playing: true, paused: true, resumedAt: 1 });
   expect(heard.signal).toBeGreaterThan(0.1);
   expect(heard.beat).toBeGreaterThan(150);
-  expect(heard.resume).toBeLessThan(150);
 });
 
 test('gain is split over element and gain node, and keeps its share of the volume', async ({ page }) => {

@@ -31,6 +31,7 @@ test('every preset draws its form, and the cover stands upright on the sheet', a
     const ctx = copy.getContext('2d', { willReadFrequently: true })!;
     camera.position.set(0, 0, 6.6);
     camera.lookAt(0, 0, 0);
+    backgroundStarRiverParticles.visible = false; // it may have come up before the loop stopped
     const draw = (preset: number) => {
       setPreset(preset, { silent: true, noSave: true, skipTransition: true });
       showCoverLayers(true, false, false);

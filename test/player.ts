@@ -11,7 +11,7 @@ interface PlayerOptions {
 // Leaves the screen empty; what a test has drawn into a target of its own is there.
 function drawNoScreen() {
   for (const { prototype } of [WebGL2RenderingContext, WebGLRenderingContext]) {
-    for (const name of ['drawArrays', 'drawElements'] as const) {
+    for (const name of ['drawArrays', 'drawElements', 'clear'] as const) {
       const draw: (...args: any[]) => void = prototype[name];
       prototype[name] = function (this: WebGLRenderingContext, ...args: unknown[]) {
         if (this.getParameter(this.FRAMEBUFFER_BINDING)) draw.apply(this, args);

@@ -117,6 +117,7 @@ test('a library whose tag failed is read again, and a missing module is on recor
 test('a toast shows plain text until 2.6 s after the last one', async ({ page }) => {
   await page.clock.install();
   await openPlayer(page);
+  await page.clock.pauseAt(Date.now() + 60_000);
   const toast = page.locator('#toast');
   await page.evaluate(() => showToast('<b>第一条</b>'));
   await expect(toast).toHaveText('<b>第一条</b>');
@@ -175,9 +176,11 @@ test('a dialog opened again while it closes stays open, and only the dark around
     };
     closeAnimatedModal(mask, () => calls.push('was closed'));
     openAnimatedModal(mask);
+    gsap.globalTimeline.timeScale(0.05); // however late the next press comes, the dialog is still closing
     closeAnimatedModal(mask, () => calls.push('interrupted'));
     await wait(60);
     openAnimatedModal(mask);
+    gsap.globalTimeline.timeScale(1);
     await standsStill();
     calls.push(`${mask.className} ${mask.style.opacity}`);
     closeAnimatedModal(mask, () => calls.push('closed'));
