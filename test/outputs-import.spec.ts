@@ -71,7 +71,7 @@ test('primary output, mirrors and bridge give way to each other and survive a re
   expect(await route(page)).toMatchObject({ primary: 'cable input', bridge: true });
 
   await page.evaluate(async () => {
-    (window as any).outputs.pop();
+    (window as any).outputs = [];
     await refreshAudioOutputDevices();
   });
   expect(await route(page)).toMatchObject({ primary: 'cable input', bridge: false, status: '当前输出设备待恢复' });
