@@ -32,7 +32,7 @@ vec3 sheetForm(float t, float gain, float depth) {
   float swell = 0.6 * noise(vec3(1.4 * p, 0.55 * t)) + 0.4 * noise(vec3(2.8 * p + vec2(5.0, -3.0), 0.85 * t));
   float z = 1.30 * rippleHeight(p);
   z += swell * uMid * 0.55 * (0.55 + 0.45 * noise(vec3(0.4 * p, 0.18 * t))) * gain;
-  z += noise(vec3(6.5 * p, 3.5 * t + 4.0 * aRand)) * uTreble * 0.07 * gain;
+  z += noise(vec3(6.5 * p, 3.5 * t + 4.0 * aRand)) * uTreble * 0.18 * gain;
   z += noise(vec3(0.35 * p, 0.4 * t)) * uBass * 0.42 * gain;
   z += (depth - 0.5) * uAiBoost * uDepth * 1.40 * uHasDepth;
   return vec3(p, z);

@@ -92,11 +92,11 @@ void grade(float edge, float foreground) {
   vColor = mix(color, uTintColor * max(0.24, 1.12 * brightest), clamp(uTintStrength, 0.0, 1.0) * lit);
 
   if (isRecord) {
-    vBright = 1.35 + 0.64 * wave + 0.08 * uBass + 0.12 * edge + 0.05 * uEnergy + 0.16 * uBeat + 0.16 * uBurstAmt;
+    vBright = 0.94 + 0.64 * wave + 0.08 * uBass + 0.12 * edge + 0.05 * uEnergy + 0.16 * uBeat + 0.16 * uBurstAmt;
   } else if (isCalm) {
     vBright = 0.94 + 0.34 * wave + 0.020 * uBass + 0.026 * uEnergy + 0.025 * uBurstAmt;
   } else {
-    vBright = 1.12 + 0.55 * wave + 0.10 * uBass + 0.30 * edge + 0.05 * uEnergy + 0.40 * uBurstAmt;
+    vBright = 0.82 + 0.55 * wave + 0.10 * uBass + 0.30 * edge + 0.05 * uEnergy + 0.40 * uBurstAmt;
   }
   if (isSheet && uHasDepth > 0.5) vBright *= mix(1.0, 0.55, uBgFade * (1.0 - foreground));
   vBright += 0.22 * uGestureGrip;
@@ -145,7 +145,7 @@ float pointSize(float depth, float edge) {
     size *= 0.90 + 0.62 * (0.30 * uBass + 0.18 * uMid + 0.22 * uTreble + 0.30 * uBeat);
     return clamp(size, 1.05, 3.90);
   }
-  return clamp(size * (1.0 + 0.7 * wave + 0.55 * edge + 0.30 * uBeat + 0.5 * uBurstAmt), 1.05, 7.0);
+  return clamp(size * (1.0 + 0.7 * wave + 0.55 * edge + 0.30 * uBeat + 0.5 * uBurstAmt), 1.05, 4.95);
 }
 
 void main() {
@@ -212,11 +212,8 @@ void main() {
   float r = 2.0 * distance(gl_PointCoord, vec2(0.5));
   float rim = smoothstep(0.44, 0.94, r) * (1.0 - smoothstep(0.94, 1.08, r)) * spot;
   float lum = luma(color);
-  color = mix(color, vec3(0.0), 0.20 * rim * smoothstep(0.50, 0.82, lum) * lit);
+  color = mix(color, vec3(0.0), 0.38 * rim * smoothstep(0.50, 0.82, lum) * lit);
   color = mix(color, vec3(1.0), 0.20 * rim * (1.0 - smoothstep(0.20, 0.50, lum)) * lit);
-  // What is too bright to show keeps most of its hue instead of turning white.
-  float brightest = max(color.r, max(color.g, color.b));
-  color = mix(color, color / max(1.0, brightest), 0.7);
   gl_FragColor = vec4(clamp(color, 0.0, 1.6), spot * uAlpha * uParticleDim * vAlpha);
 }
 `;
@@ -240,7 +237,7 @@ void main() {
   vec3 color = vColor * (0.55 + 0.62 * vBright);
   color = clamp(color + 0.35 * vEdgeBoost * vec3(0.22, 0.18, 0.10), 0.0, 1.8);
   float alpha = spot * spot * uAlpha * uBloomStrength * uParticleDim * vAlpha;
-  alpha *= 0.42 * (1.0 + 0.65 * vRipple) * mix(0.08, 1.0, notBlack(vSourceLum));
+  alpha *= 0.55 * (1.0 + 0.65 * vRipple) * mix(0.08, 1.0, notBlack(vSourceLum));
   gl_FragColor = vec4(color, alpha);
 }
 `;
