@@ -1,6 +1,7 @@
 // The local backend: serves the built page under /app/ and answers the player's requests under /api/.
 import fastifyStatic from '@fastify/static';
 import Fastify from 'fastify';
+import { existsSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -21,6 +22,7 @@ import { streamRoutes } from './streams';
 
 const local = dirname(fileURLToPath(import.meta.url));
 const dist = join(local, '../dist');
+const scripts = join(dist, 'js/');
 const port = Number(process.env.PORT ?? 4173);
 
 const server = Fastify({ routerOptions: { ignoreTrailingSlash: false } });
@@ -51,6 +53,12 @@ server.get('/app/', async (request, reply) => {
 server.get('/', (_, reply) => reply.redirect('/app/'));
 server.get('/app', (_, reply) => reply.redirect('/app/'));
 
+// The page reads its hundred modules one after the other before it starts. Whole files arrive sooner than streams.
+server.get('/app/js/*', (request, reply) => {
+  const file = join(scripts, (request.params as { '*': string })['*']);
+  if (!file.startsWith(scripts) || !file.endsWith('.js') || !existsSync(file)) return reply.callNotFound();
+  return reply.type('text/javascript; charset=utf-8').send(readFileSync(file));
+});
 await server.register(fastifyStatic, { root: dist, prefix: '/app/', index: false, cacheControl: false });
 await server.register(fastifyStatic, { root: join(local, 'hosts'), prefix: '/hosts/', decorateReply: false });
 

@@ -56,9 +56,25 @@ function drawOnceCompiled(object: THREE.Object3D) {
 async function drawCompiledObjects() {
   const objects = compilingObjects;
   compilingObjects = [];
-  await Promise.all(objects.map(object => renderer.compileAsync(object, camera, scene)));
+  await shadersCompiled(objects);
   for (const program of renderer.info.programs ?? []) program.getUniforms();
   for (const { layers } of objects) layers.enable(0);
+}
+
+async function shadersCompiled(objects: THREE.Object3D[]) {
+  if (renderer.extensions.has('KHR_parallel_shader_compile')) {
+    await Promise.all(objects.map(object => renderer.compileAsync(object, camera, scene)));
+    return;
+  }
+  // Here the graphics card's queue compiles them in their turn, so they're done when it has come to this mark.
+  const gl = renderer.getContext() as WebGL2RenderingContext;
+  const mark = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+  if (!mark) return;
+  gl.flush();
+  while (!gl.isContextLost() && gl.getSyncParameter(mark, gl.SYNC_STATUS) !== gl.SIGNALED) {
+    await new Promise(resolve => setTimeout(resolve, 8));
+  }
+  gl.deleteSync(mark);
 }
 
 function renderQualityProfile(): RenderQualityProfile {
