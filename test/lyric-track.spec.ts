@@ -127,7 +127,10 @@ test('after a jump, the lines around it come first, and the line takes the stage
 }) => {
   await builds(page);
   await seek(page, 150);
-  await page.clock.runFor(1200);
+  await page.clock.runFor(300);
+  const near = () => stageLyrics.current!.userData.lyric.rowLayers.filter(row => row.lineIndex! >= 148).length;
+  expect(await page.evaluate(near)).toBe(10);
+  await page.clock.runFor(900);
   // The rest of the song waits until the jump has ended.
   expect(await builds(page)).toEqual(['cancelled', '148-175 text 56', '142-176 text 14', '148-152 effects 10']);
   const shown = await page.evaluate(() => {

@@ -10,6 +10,9 @@ interface StageLyricResidentJob extends StageLyricLineRange {
   // For a position that's being dragged to.
   interactive: boolean;
   state: LyricRowLayerBuildState;
+  // The rows that the stage waits for come first, and join the track before the others are built.
+  awaitedRows: number;
+  joinedRows: number;
   token: number;
   startedAt: number;
 }
@@ -128,7 +131,10 @@ function startStageLyricResidentBuild(
   const slot = stageLyricResidentBuild;
   const startedAt = stageLyricNowMs();
   const range = { start: payload.trackStart!, end: payload.trackEnd! };
-  slot.job = { mesh, trackKey, ...range, reason, textOnly, interactive, state, token: slot.token, startedAt };
+  const { end: lastShown } = stageLyricTrackLinesAround(data, targetIndex);
+  const awaitedRows = missing.filter(entry => (entry.parentIndex ?? entry.lineIndex ?? 0) <= lastShown).length;
+  const job = { mesh, trackKey, ...range, reason, textOnly, interactive, state, awaitedRows, joinedRows: 0 };
+  slot.job = { ...job, token: slot.token, startedAt };
   __vorlaneLyricResidentStats = {
     active: true,
     rootId: mesh.id,
@@ -195,6 +201,10 @@ function runStageLyricResidentBuild(job: StageLyricResidentJob): void {
     cancelStageLyricResidentBuild();
     throw error;
   }
+  if (!done && textOnly && job.joinedRows < job.awaitedRows && state.rows.length >= job.awaitedRows) {
+    job.joinedRows = state.rows.length;
+    mergeStageLyricResidentBundle(job.mesh, { rows: [...state.rows] });
+  }
   const isLong = stageLyricNowMs() - start >= STAGE_LYRIC_RESIDENT_SLICE_MS;
   // After a long slice, the rows join the track in one of their own.
   if (done && !isLong) finishStageLyricResidentBuild(job);
@@ -219,7 +229,8 @@ function finishStageLyricResidentBuild(job: StageLyricResidentJob): void {
     disposeLyricMesh(bundle?.group);
     return;
   }
-  const lastAddedRows = mergeStageLyricResidentBundle(mesh, bundle);
+  const rows = bundle.rows.slice(job.joinedRows);
+  const lastAddedRows = job.joinedRows + mergeStageLyricResidentBundle(mesh, { ...bundle, rows });
 
   const data = mesh.userData.lyric;
   const pending = data.trackPendingPayload;
@@ -257,7 +268,7 @@ function keepBuiltStageLyricRows(): void {
   const { job } = stageLyricResidentBuild;
   if (!job?.textOnly || !stageLyricResidentJobFits(job)) return;
   const bundle = finishLyricRowLayerGroupBuild(job.state);
-  if (bundle) mergeStageLyricResidentBundle(job.mesh, bundle);
+  if (bundle) mergeStageLyricResidentBundle(job.mesh, { ...bundle, rows: bundle.rows.slice(job.joinedRows) });
 }
 
 function cancelStageLyricResidentBuild(): void {
@@ -300,7 +311,10 @@ function cancelStageLyricResidentDemand(): void {
 // ---- Joining the track ----
 
 /** Moves new rows to the track; a row that's already there only gets the shadow and glow it lacks. Returns how many. */
-function mergeStageLyricResidentBundle(mesh: LyricMesh, bundle: LyricRowLayerBundle): number {
+function mergeStageLyricResidentBundle(
+  mesh: LyricMesh,
+  bundle: Pick<LyricRowLayerBundle, 'rows'> & { group?: THREE.Group },
+): number {
   const data = mesh.userData.lyric;
   const rows = stageLyricPersistentResidentRowMap(data);
   const texts = data.contextGroup ?? data.rowLayerGroup;
