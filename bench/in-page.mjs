@@ -92,6 +92,22 @@ export async function pressPlay() {
   return performance.now() - pressed;
 }
 
+// Sets the cover's resolution. Gives the field's points and the milliseconds that it takes to draw the scene, the graphics
+// card's work included.
+export async function drawField(resolution) {
+  applyCoverParticleResolution(resolution);
+  await new Promise(resolve => setTimeout(resolve, 1500));
+  const gl = renderer.getContext();
+  const pixel = new Uint8Array(4);
+  const times = Array.from({ length: 9 }, () => {
+    const start = performance.now();
+    renderer.render(scene, camera);
+    gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
+    return performance.now() - start;
+  });
+  return { points: coverParticleGridForResolution(resolution) ** 2, ms: times.sort((a, b) => a - b)[4] };
+}
+
 // Plays a song by its name, and marks the beginning and the end of each step in which its lyrics are built. They grow with
 // each frame, and a machine without a graphics card draws few: here frames come from a timer, and one in 30 is drawn.
 export async function playLyrics(name) {

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { chromium } from '@playwright/test';
 import { browserArgs, findChromium } from '../test/chromium.mjs';
 import { barePage } from './bare-page.mjs';
-import { playLyrics, playMusic, pressPlay, runFrames, watchPage } from './in-page.mjs';
+import { drawField, playLyrics, playMusic, pressPlay, runFrames, watchPage } from './in-page.mjs';
 
 const port = process.env.PORT ?? '4189';
 const local = process.env.BENCH_LOCAL ?? join(dirname(fileURLToPath(import.meta.url)), '../local');
@@ -16,6 +16,7 @@ const starts = 5;
 const playSeconds = 10;
 // More than 200 lines, each with a translation.
 const lyricSong = '把月光还给海';
+const coverResolutions = [0.75, 1, 1.25, 1.55];
 const tenMinutes = 10 * 60 * 60;
 
 const quantile = (values, share) => [...values].sort((a, b) => a - b)[Math.floor((values.length - 1) * share)] ?? NaN;
@@ -143,6 +144,8 @@ try {
   const switchTask = await measureTrackSwitch(player);
   const drawn = await player.evaluate(() => renderer.info.render.points);
   const points = drawn || (await player.evaluate(() => coverParticleGridForResolution(fx.coverResolution) ** 2));
+  const fields = [];
+  for (const resolution of coverResolutions) fields.push(await player.evaluate(drawField, resolution));
   const heapBefore = await heapMB(player);
   await player.evaluate(runFrames, tenMinutes);
   const heapAfter = await heapMB(player);
@@ -185,6 +188,10 @@ try {
   row('Longest task above 50 ms', playerFrames.longestTask, bareFrames.longestTask, 'ms');
   console.log(`Press of play to sound: ${playDelay.toFixed(0)} ms`);
   console.log(`Longest task of a track switch: ${switchTask.toFixed(1)} ms`);
+  coverResolutions.forEach((resolution, i) => {
+    const { points, ms } = fields[i];
+    console.log(`Drawing the scene at cover resolution ${resolution}, ${points} points: ${ms.toFixed(1)} ms`);
+  });
   console.log(`Longest step of building the lyrics of ${lyricSong}: ${lyrics.ms.toFixed(1)} ms (${lyrics.step})`);
   console.log(`Its title: ${lyrics.title.toFixed(1)} ms`);
   console.log(`Heap: ${heapBefore.toFixed(1)} MB, after ten minutes' worth of frames ${heapAfter.toFixed(1)} MB`);
