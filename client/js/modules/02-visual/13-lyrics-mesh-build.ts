@@ -251,7 +251,7 @@ function makeLyricSparks(textWorldW: number, worldH: number): LyricMeshData['spa
 
 /** Sets the opacity that a mesh enters with. */
 function primeLyricMeshOpacity(mesh?: LyricMesh | null, amount?: number): void {
-  const data = mesh?.userData.lyric;
+  const data = mesh?.userData?.lyric;
   if (!data) return;
   const opacity = clampRange(Number(amount) || 0, 0, 0.72);
   data.globalOpacity = opacity;

@@ -244,7 +244,7 @@ function lyricQualityPlanFor(mask: LyricMaskMetrics, tier: number): LyricQuality
   if (!plan || plan.tier !== tier || plan.hardware !== hardware) {
     const target = lyricQualityTargetMetrics(mask, tier);
     plan = { tier, hardware, target, key: target ? lyricQualityRasterKey(target, mask.stoneSeed) : '' };
-    lyricQualityPlans.set(mask, plan);
+    if (mask) lyricQualityPlans.set(mask, plan);
   }
   return plan;
 }

@@ -45,8 +45,8 @@ const LYRIC_GLOW_DELAY = 40;
 const LYRIC_FAR_PRIORITY = 300;
 
 var lyricRenderUploadFrameBudget = { frame: 0, remaining: 1, consumed: 0, maxConsumed: 0 };
-// To look at in the console.
-var __vorlaneLyricUploadBudgetStats = lyricRenderUploadFrameBudget;
+// To look at in the console: a record for each change, so that frames can be compared.
+var __vorlaneLyricUploadBudgetStats = { ...lyricRenderUploadFrameBudget };
 
 // What holds for all rows of the mesh in turn: the options within their ranges, and what follows from them.
 var lyricRowUpdate = {
@@ -143,6 +143,7 @@ function resetLyricRenderUploadFrameBudget(deferQualityFinalize = false): void {
   budget.remaining = 1;
   budget.consumed = 0;
   beginLyricQualitySelectionFrame(deferQualityFinalize);
+  __vorlaneLyricUploadBudgetStats = { ...budget };
 }
 
 /** Takes the frame's upload; false when it's gone. */
@@ -152,6 +153,7 @@ function consumeLyricRenderUploadFrameBudget(): boolean {
   budget.remaining--;
   budget.consumed++;
   budget.maxConsumed = Math.max(budget.maxConsumed, budget.consumed);
+  __vorlaneLyricUploadBudgetStats = { ...budget };
   return true;
 }
 
@@ -163,7 +165,7 @@ function updateLyricRowLayers(data?: LyricMeshData | null, options: LyricRowUpda
   beginLyricRowUpdate(data, options);
   scrollLyricRows(data, options);
   setLyricRowBackdrop();
-  data.rowLayerGroup.renderOrder = update.renderBase;
+  if (data.rowLayerGroup) data.rowLayerGroup.renderOrder = update.renderBase;
   if (data.contextGroup) data.contextGroup.renderOrder = update.renderBase;
   if (data.readabilityGroup) data.readabilityGroup.renderOrder = update.renderBase;
 
@@ -171,6 +173,7 @@ function updateLyricRowLayers(data?: LyricMeshData | null, options: LyricRowUpda
   for (let i = 0; i < data.rowLayers.length; i++) {
     const row = data.rowLayers[i];
     locateLyricRow(row, i);
+    if (!row.mesh) continue;
     if (row.isActive) activeRow = row;
     offerLyricRowQuality(data, row);
     showLyricRowLayers(data, row, i);
@@ -522,8 +525,10 @@ function aimLyricRow(row: LyricRowLayer, index: number): void {
   now.z = lyricRowDepthZ(distance) - 0.18 * Math.abs(drift);
   now.scale = lyricRowDepthScale(isAnchor ? 0 : distance);
   if (row.isTranslation) aimLyricTranslation(row, index);
-  const { textMin, textMax } = row.lineMask;
-  now.scale = Math.min(now.scale, update.lineRoom / (row.lineWorldW * (textMax - textMin)));
+  if (update.lineRoom < Infinity) {
+    const { textMin, textMax } = row.lineMask;
+    now.scale = Math.min(now.scale, update.lineRoom / (row.lineWorldW * (textMax - textMin)));
+  }
   if (isAnchor || !update.floats) return;
   const sway = Math.sin(0.68 * update.time + update.seed + 0.71 * now.virtualIndex);
   now.scale *= 1 + sway * (update.style === 'float' ? 0.012 : 0.004) * update.motionBlend;
