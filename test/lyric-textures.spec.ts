@@ -111,6 +111,9 @@ test('rasters keep to the budgets of the machine, and their layout survives bein
     const drawn = mask.texture!;
     compactLyricLineMaskTexture(mask);
     const once = [mask.width, mask.height, mask.fontSize, mask.rasterScale];
+    const measures = (drawnMask: LyricMaskMetrics) => JSON.stringify({ ...drawnMask, texture: null });
+    const drawnSmall = makeCompactLyricMask('海', { fontSize: 128, lineHeight: 128 });
+    const sameWhenDrawnSmall = measures(drawnSmall) === measures(mask);
     renderer.domElement.width = 1024;
     compactLyricLineMaskTexture(mask);
     return {
@@ -118,6 +121,7 @@ test('rasters keep to the budgets of the machine, and their layout survives bein
       lowBytes: lowTarget.bytes / 1024 / 1024,
       targets: targets.map(target => target && [target.width, target.height]),
       once,
+      sameWhenDrawnSmall,
       twice: [mask.width, mask.rasterScale, mask.logicalWidth, mask.logicalFontSize],
       freed: (drawn.image as HTMLCanvasElement).width,
     };
@@ -143,6 +147,7 @@ test('rasters keep to the budgets of the machine, and their layout survives bein
   expect(seen.lowBytes).toBeGreaterThan(52);
   expect(seen.lowBytes).toBeLessThanOrEqual(52.8);
   expect(seen.once).toEqual([1920, 360, 120, 0.9375]);
+  expect(seen.sameWhenDrawnSmall).toBe(true);
   expect(seen.twice).toEqual([1024, 0.5, 2048, 128]);
   expect(seen.freed).toBe(1);
 });

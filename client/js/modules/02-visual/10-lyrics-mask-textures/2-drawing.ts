@@ -11,15 +11,12 @@ interface LyricTextBlock {
 }
 
 // Where shapes are drawn and blurred before they go on a raster; they grow to the largest size needed.
-var lyricShapeLayer = makeLyricCanvas(1, 1, { blurred: true });
-var lyricSoftLayer = makeLyricCanvas(1, 1, { blurred: true });
+var lyricShapeLayer = makeLyricCanvas(1, 1);
+var lyricSoftLayer = makeLyricCanvas(1, 1);
 
-/**
- * The context of a new canvas, set up for text that is centred on its anchor. Sharp text costs little and goes to the
- * texture from plain memory; only blurs are left to the graphics card.
- */
-function makeLyricCanvas(width: number, height: number, { blurred = false } = {}): CanvasRenderingContext2D {
-  const ctx = document.createElement('canvas').getContext('2d', { willReadFrequently: !blurred })!;
+/** The context of a new canvas, set up for text that is centred on its anchor. */
+function makeLyricCanvas(width: number, height: number): CanvasRenderingContext2D {
+  const ctx = document.createElement('canvas').getContext('2d')!;
   sizeLyricCanvas(ctx, width, height);
   return ctx;
 }

@@ -12,10 +12,27 @@ function makeLyricMask(
   input?: string | StageLyricPayloadDraft | null,
   layoutOverride?: LyricLayoutOverride | null,
 ): LyricMaskMetrics {
+  return drawLyricMask(measureLyricMaskLayout(input, layoutOverride));
+}
+
+/** A mask as `compactLyricLineMaskTexture` leaves it, drawn at that size at once. */
+function makeCompactLyricMask(
+  input?: string | StageLyricPayloadDraft | null,
+  layoutOverride?: LyricLayoutOverride | null,
+): LyricMaskMetrics {
   const layout = measureLyricMaskLayout(input, layoutOverride);
+  const scale = lyricRowRasterScale(layout.canvasWidth);
+  const mask = drawLyricMask(layout, scale);
+  noteLogicalLyricMetrics(mask);
+  if (scale < 1) shrinkLyricMaskMetrics(mask, mask.texture!.image as HTMLCanvasElement, scale);
+  return mask;
+}
+
+function drawLyricMask(layout: LyricMaskLayout, scale = 1): LyricMaskMetrics {
   const { canvasWidth, canvasHeight, lines, entries, fontSize } = layout;
   const stoneSeed = lyricMaskStoneSeed(lines, entries, fontSize);
-  const ctx = makeLyricCanvas(canvasWidth, canvasHeight);
+  const ctx = makeLyricCanvas(Math.round(canvasWidth * scale), Math.round(canvasHeight * scale));
+  ctx.scale(scale, scale);
   drawLyricMaskText(ctx, layout, canvasWidth, canvasHeight, layout.lineY0, stoneSeed);
   return { ...lyricMaskLayoutMetricsFromLayout(layout), texture: makeLyricCanvasTexture(ctx.canvas), stoneSeed };
 }
@@ -41,9 +58,24 @@ function compactLyricLineMaskTexture<T extends LyricMaskMetrics | null | undefin
   const texture = mask?.texture;
   const source = texture?.image as HTMLCanvasElement | undefined;
   if (!mask || !texture || !source) return mask;
+  noteLogicalLyricMetrics(mask, source.width || mask.width || 1, source.height || mask.height || 1);
 
-  const width = source.width || mask.width || 1;
-  const height = source.height || mask.height || 1;
+  const scale = lyricRowRasterScale(source.width || mask.width || 1);
+  if (scale === 1) return mask;
+  const ctx = makeLyricCanvas(Math.round(source.width * scale), Math.round(source.height * scale));
+  ctx.imageSmoothingQuality = 'high';
+  ctx.drawImage(source, 0, 0, ctx.canvas.width, ctx.canvas.height);
+
+  texture.userData.__vorlaneDisposed = true;
+  texture.dispose();
+  source.width = source.height = 1;
+  mask.texture = makeLyricCanvasTexture(ctx.canvas);
+  shrinkLyricMaskMetrics(mask, ctx.canvas, scale);
+  return mask;
+}
+
+/** What the first layout said stays known, however often the raster changes. */
+function noteLogicalLyricMetrics(mask: LyricMaskMetrics, width = mask.width, height = mask.height): void {
   mask.logicalWidth = positiveNumber(mask.logicalWidth) ?? width;
   mask.logicalHeight = positiveNumber(mask.logicalHeight) ?? height;
   mask.logicalFontSize = positiveNumber(mask.logicalFontSize) ?? (mask.fontSize || 128);
@@ -53,25 +85,21 @@ function compactLyricLineMaskTexture<T extends LyricMaskMetrics | null | undefin
   mask.logicalActiveTextWidth =
     positiveNumber(mask.logicalActiveTextWidth) ?? (mask.activeTextWidth || mask.logicalTextWidth);
   mask.logicalTextHeight = positiveNumber(mask.logicalTextHeight) ?? (mask.textHeight || mask.logicalFontSize);
+}
 
-  const budget = lyricRowTextureWidthBudget();
-  if (width <= budget + 8) return mask;
-  const scale = budget / width;
-  const ctx = makeLyricCanvas(Math.round(width * scale), Math.round(height * scale));
-  ctx.imageSmoothingQuality = 'high';
-  ctx.drawImage(source, 0, 0, ctx.canvas.width, ctx.canvas.height);
-
-  texture.userData.__vorlaneDisposed = true;
-  texture.dispose();
-  source.width = source.height = 1;
-  mask.texture = makeLyricCanvasTexture(ctx.canvas);
-  mask.width = ctx.canvas.width;
-  mask.height = ctx.canvas.height;
+function shrinkLyricMaskMetrics(mask: LyricMaskMetrics, raster: HTMLCanvasElement, scale: number): void {
+  mask.width = raster.width;
+  mask.height = raster.height;
   for (const key of ['textWidth', 'activeTextWidth', 'textHeight', 'fontSize', 'lineHeight', 'lineY0'] as const) {
     mask[key] *= scale;
   }
   mask.rasterScale = (mask.rasterScale ?? 1) * scale;
-  return mask;
+}
+
+/** By how much a raster of that width shrinks to its budget. */
+function lyricRowRasterScale(width: number): number {
+  const budget = lyricRowTextureWidthBudget();
+  return width <= budget + 8 ? 1 : budget / width;
 }
 
 /** How wide a row's raster may be: about as wide as the drawing surface. */

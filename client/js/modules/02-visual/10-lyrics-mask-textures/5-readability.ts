@@ -39,7 +39,7 @@ function beginLyricReadabilityTextureBuild(mask?: Partial<LyricMaskMetrics> | nu
   const lines = mask?.lines?.length ? mask.lines : [''];
   const lineHeight = mask?.lineHeight || fontSize * lyricLineHeightFactor();
   const activeLine = clampRange(mask?.activeLine || 0, 0, lines.length - 1);
-  const ctx = makeLyricCanvas(W, H, { blurred: true });
+  const ctx = makeLyricCanvas(W, H);
   return {
     mask: mask ?? null,
     canvas: ctx.canvas,

@@ -99,7 +99,7 @@ function beginLyricGlowTextureBuild(
   const marginY = Math.max(86 * pixelScale, 0.78 * fontSize);
   const W = Math.ceil(measuredWidth + 2 * marginX);
   const H = Math.ceil(fontSize + (lines.length - 1) * lineHeight + 2 * marginY);
-  const ctx = makeLyricCanvas(W, H, { blurred: true });
+  const ctx = makeLyricCanvas(W, H);
   return {
     text,
     lines,

@@ -186,14 +186,13 @@ function makeLyricLineMask(
   const role = asActive ? 'current' : entry.role || 'context';
   // Smaller text hangs from the top of its row: a translation stands nearer to its own line than to the next.
   const drawn = cloneStageLyricEntryForLayer(entry, { role, alpha: 1, scale, lineOffset: -0.6 * (1 - scale) });
-  const mask = makeLyricMask(
+  return makeCompactLyricMask(
     { mode: 'single', activeLine: 0, entries: [drawn] },
     {
       fontSize: baseMask?.logicalFontSize || baseMask?.fontSize,
       lineHeight: baseMask?.logicalLineHeight || baseMask?.lineHeight,
     },
   );
-  return compactLyricLineMaskTexture(mask);
 }
 
 /** Unlit, and layered by render order alone. */

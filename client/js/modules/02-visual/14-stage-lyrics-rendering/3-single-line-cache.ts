@@ -103,12 +103,17 @@ function scheduleStageLyricSingleLineCachePrewarm(index: number, _reason?: strin
   scheduleStageLyricSingleLineItem(payload, index, Math.max(0, delay));
 }
 
-/** Whether the title's mesh is there. The first call has it built. */
-function stageLyricTitleIsPrepared(title: string): boolean {
+/**
+ * Whether to wait for the title's mesh: the first call has it built between frames. Where the stage is empty and nothing
+ * is on its way there, the title is to be built and shown at once.
+ */
+function stageLyricTitleIsAwaited(title: string): boolean {
   const payload = normalizeStageLyricPayload(title)!;
   const item = stageLyricSingleLinePrewarm.items[stageLyricPreparedKey(payload)];
-  if (!item) scheduleStageLyricSingleLineItem(payload, STAGE_LYRIC_INTRO, 0);
-  return !!item?.mesh;
+  if (item) return !item.mesh;
+  if (!stageLyrics.current && !stageLyricPrewarm.mesh && !stageLyricWarmupPending()) return false;
+  scheduleStageLyricSingleLineItem(payload, STAGE_LYRIC_INTRO, 0);
+  return true;
 }
 
 function scheduleStageLyricSingleLineItem(payload: StageLyricPayload, targetIndex: number, wait: number): void {

@@ -46,7 +46,7 @@ function stageLyricContextEntry(index: number, currentIndex: number): StageLyric
   const delta = index - currentIndex;
   if (!delta) return stageLyricLineEntry(index, 'current', 1, 1);
   const near = Math.abs(delta) === 1;
-  const cinema = fx.lyricDisplayMode === 'cinema';
+  const cinema = normalizeLyricDisplayMode(fx.lyricDisplayMode) === 'cinema';
   const fade = cinema ? (near ? 1 : 0.64) : near ? 0.92 : 0.52;
   const scale = cinema ? (near ? 0.9 : 0.82) : near ? 0.88 : 0.78;
   const alpha = clampRange(lyricContextOpacityValue() * fade, 0.18, 0.92);
@@ -71,7 +71,7 @@ function stageLyricLineEntry(
 
 // ---- Translations ----
 
-function makeStageLyricTranslationEntry(entry: StageLyricEntry, isCurrent: boolean): StageLyricEntry | null {
+function makeStageLyricTranslationEntry(entry: Partial<StageLyricEntry>, isCurrent: boolean): StageLyricEntry | null {
   const text = normalizeLyricTranslationText(entry.translation);
   if (!text) return null;
   const parentIndex = entry.lineIndex ?? entry.parentIndex ?? entry.virtualIndex ?? 0;
@@ -79,11 +79,11 @@ function makeStageLyricTranslationEntry(entry: StageLyricEntry, isCurrent: boole
   return {
     text,
     role: 'translation',
-    parentRole: entry.role,
+    parentRole: entry.role ?? 'context',
     translationLine: true,
     alpha: isCurrent
       ? clampRange(lyricTranslationOpacityValue() + 0.08, 0.48, 1)
-      : clampRange(entry.alpha * 0.62, 0.24, 0.6),
+      : clampRange((entry.alpha ?? 0.58) * 0.62, 0.24, 0.6),
     scale: isCurrent ? clampRange(scale * 1.08, 0.7, 1.12) : clampRange(scale * 0.92, 0.5, 0.96),
     weight: 650,
     lineOffset: 0,
@@ -95,10 +95,11 @@ function makeStageLyricTranslationEntry(entry: StageLyricEntry, isCurrent: boole
 
 /** Adds the translations that the mode asks for; none at all when the current line has none. */
 function applyLyricTranslationModeToEntries(
-  entries: StageLyricEntry[],
+  lines: StageLyricEntry[] | null,
   activeAt: number,
   maxRows?: number,
 ): StageLyricRows {
+  const entries = lines ?? [];
   const mode = normalizeLyricTranslationMode(fx.lyricTranslationMode);
   const activeLine = clampRange(activeAt, 0, Math.max(0, entries.length - 1));
   if (mode === 'off' || !entries.length || !makeStageLyricTranslationEntry(entries[activeLine], true)) {
@@ -111,10 +112,11 @@ function applyLyricTranslationModeToEntries(
 
 /** On the track, every line that has a translation gets its row. */
 function applyLyricTranslationModeToTrackEntries(
-  entries: StageLyricEntry[],
+  lines: StageLyricEntry[] | null,
   activeAt: number,
   maxRows?: number,
 ): StageLyricRows {
+  const entries = lines ?? [];
   const activeLine = clampRange(activeAt, 0, Math.max(0, entries.length - 1));
   if (!lyricTranslationLayoutActive() || !entries.length) return { entries, activeLine };
   const active = cloneStageLyricEntryForLayer(entries[activeLine], { role: 'current', alpha: 1, scale: 1 });
@@ -129,12 +131,13 @@ function insertStageLyricTranslations(
   last: number,
   maxRows: number,
 ): StageLyricRows {
+  const room = Math.max(1, Math.round(maxRows));
   const rows: StageLyricEntry[] = [];
   let activeLine = 0;
-  for (let i = 0; i < entries.length && rows.length < maxRows; i++) {
+  for (let i = 0; i < entries.length && rows.length < room; i++) {
     if (i === activeAt) activeLine = rows.length;
     rows.push(entries[i]);
-    if (i < first || i > last || rows.length >= maxRows) continue;
+    if (i < first || i > last || rows.length >= room) continue;
     const translation = makeStageLyricTranslationEntry(entries[i], i === activeAt);
     if (translation) rows.push(translation);
   }
@@ -244,8 +247,7 @@ function buildStageLyricDisplayPayload(index: number, { lightweightTrack = false
   const mode = normalizeLyricDisplayMode(fx.lyricDisplayMode);
   if (mode === 'single') {
     const shown = applyLyricTranslationModeToEntries([current], 0);
-    const stub = { entries: [], activeLine: 0, start: index, end: index, lightweight: false };
-    return stageLyricLinePayload(mode, `single|${index}`, index, shown, '', stub);
+    return stageLyricLinePayload(mode, `single|${index}`, index, shown, '', stageLyricSingleLineTrackStub(index));
   }
 
   const entries: StageLyricEntry[] = [];
@@ -268,6 +270,12 @@ function buildStageLyricDisplayPayload(index: number, { lightweightTrack = false
     : buildStageLyricTrackEntries(index, mode);
   const name = `${mode}|${index}|${shown.activeLine}`;
   return stageLyricLinePayload(mode, name, index, shown, stageLyricTrackKeyForMode(mode), track);
+}
+
+/** A line that shows alone stands on no track. */
+function stageLyricSingleLineTrackStub(index: number): StageLyricTrackRows {
+  const line = Math.max(0, Math.round(index));
+  return { entries: [], activeLine: 0, start: line, end: line, lightweight: false };
 }
 
 function stageLyricLinePayload(

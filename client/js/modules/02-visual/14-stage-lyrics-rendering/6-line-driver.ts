@@ -43,7 +43,7 @@ function tickLyricsParticles(): void {
     return;
   }
   if (!playing && !stageLyricProgressPreviewActive()) {
-    if (fx.lyricPauseHold && audio.src && audio.paused) settleCurrentStageLyric();
+    if (fx.lyricPauseHold !== false && audio.src && audio.paused) settleCurrentStageLyric();
     else retireCurrentStageLyricForIdle();
     return;
   }
@@ -78,7 +78,7 @@ function tickStageLyricIntro(time: number): void {
   }
   if (stageLyrics.currentIdx !== STAGE_LYRIC_INTRO || stageLyrics.currentText !== title) {
     const dragging = stageLyricProgressPreviewActive() && stageLyrics.current;
-    if (!dragging && !stageLyricTitleIsPrepared(title)) return;
+    if (!dragging && stageLyricTitleIsAwaited(title)) return;
     stageLyrics.currentIdx = STAGE_LYRIC_INTRO;
     stageLyrics.transitionLineStep = 0;
     if (!dragging) showStageLine(title);

@@ -123,7 +123,7 @@ function beginStageLyricFrame(dt: number): void {
       ? SHELF_DETAIL_SKULL_LYRICS
       : SHELF_DETAIL_LYRICS;
   frame.renderBase = frame.shelfDetailOpen ? STAGE_LYRIC_SHELF_RENDER_BASE : STAGE_LYRIC_RENDER_BASE;
-  frame.skullMouth = skull && !!skullParticleGroup?.visible;
+  frame.skullMouth = skull && !!camera && !!skullParticleGroup?.visible;
 }
 
 // ---- Light ----
@@ -197,15 +197,15 @@ function updateStageLyricLayout(): void {
   }
 
   if (skullMouth) {
-    if (shelfDetailOpen) adjustStageLyricLayout(0.52, 0, 0, 0);
+    if (shelfDetailOpen) adjustStageLyricLayout(0.52);
     else if (avoidsShelf) adjustStageLyricLayout(0.58, -0.36, 0.02, 0.18);
-    else adjustStageLyricLayout(0.66, 0, 0, 0);
+    else adjustStageLyricLayout(0.66);
   }
   if (fx.preset === SONIC_PRESET_INDEX && !fx.lyricCameraLock) adjustStageLyricLayout(1, 0, -0.34, 0.16);
 }
 
 /** The offsets stay where the user could have put them. */
-function adjustStageLyricLayout(scale: number, x: number, y: number, z: number): void {
+function adjustStageLyricLayout(scale: number, x = 0, y = 0, z = 0): void {
   const layout = stageLyricLayout;
   layout.scale *= scale;
   layout.x = clampRange(layout.x + x, -4, 4);
@@ -220,11 +220,11 @@ function placeStageLyricGroup(group: THREE.Group): void {
   const wallpaperLock = shouldUseWallpaperLyricCameraLock();
   const wallpaperDim = wallpaperLock && shouldDimWallpaperForShelf();
   const baseDistance = wallpaperDim ? 5.58 : 4.85;
-  const cameraLock = fx.lyricCameraLock || wallpaperLock || shouldVorlaneMobileLockLyrics();
+  const cameraLock = !!camera && (fx.lyricCameraLock || wallpaperLock || shouldVorlaneMobileLockLyrics());
   const skullEdgeGuard = fx.preset === SKULL_PRESET_INDEX && (orbit.centerLocked || orbit.recentering);
 
   // In a tall window, whole lines have less room.
-  let fit = clampRange(1.2 * camera.aspect, 0.5, 1);
+  let fit = camera ? clampRange(1.2 * camera.aspect, 0.5, 1) : 1;
   if (cameraLock || skullEdgeGuard || skullMouth) {
     fit = lyricCameraLockFit(scale, x, y, skullMouth ? Math.max(2.2, 4.4 + z) : baseDistance + z);
   }
@@ -253,6 +253,7 @@ function placeStageLyricGroup(group: THREE.Group): void {
 
 /** Long lines would run out of the picture, most of all on a phone. */
 function stageLyricLineRoom(group: THREE.Group): number {
+  if (!camera) return Infinity;
   lyricLayoutTarget.set(0, 0, stageLyricFrame.skullMouth ? 0 : STAGE_LYRIC_REST_Z);
   group.localToWorld(lyricLayoutTarget).sub(camera.position);
   setStageLyricViewBasisFromCameraOrQuaternion();

@@ -33,7 +33,8 @@ function wordTimedLyricProgress(line: LyricLine, time: number): number {
   for (let i = 0; i < words.length; i++) {
     const word = words[i];
     if (time < word.t) return sung;
-    const part = Math.min(1, (time - word.t) / Math.max(0.08, word.d || 0.24));
+    const span = Math.max(0.08, word.d || 0.24);
+    const part = time < word.t + span ? (time - word.t) / span : 1;
     const p0 = ranges ? ranges[i].p0 : word.c0 / line.charCount;
     const p1 = ranges ? ranges[i].p1 : word.c1 / line.charCount;
     sung = Math.max(sung, p0 + (p1 - p0) * part);

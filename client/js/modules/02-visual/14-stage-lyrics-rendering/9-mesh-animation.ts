@@ -59,8 +59,8 @@ function tickMesh(mesh: LyricMesh | null, isCurrent: boolean): boolean {
 
   const follow = isCurrent ? 1 : 0.64;
   const { sparks } = state.lyric;
-  sparks.position.set(0.24 * follow * stageLyrics.glowFollowX, 0.22 * follow * stageLyrics.glowFollowY, 0.01);
-  sparks.rotation.z = 0.22 * follow * stageLyrics.glowFollowRoll;
+  sparks?.position.set(0.24 * follow * stageLyrics.glowFollowX, 0.22 * follow * stageLyrics.glowFollowY, 0.01);
+  if (sparks) sparks.rotation.z = 0.22 * follow * stageLyrics.glowFollowRoll;
 
   if (!isCurrent) return tickOutgoingLyricMesh(mesh, phase);
   tickCurrentLyricMesh(mesh, phase);
@@ -285,6 +285,7 @@ function tickLyricSparks(state: LyricMeshState, solar: number): void {
   const { glowStrength, glowDrive, shelfDetailOpen } = stageLyricFrame;
   const data = state.lyric;
   const { sparks } = data;
+  if (!sparks) return;
   const { beatGlow } = stageLyrics;
   const lively = fx.lyricGlowParticles && !shelfDetailOpen;
 
@@ -299,7 +300,7 @@ function tickLyricSparks(state: LyricMeshState, solar: number): void {
   setLyricSparkColor(data, lyricSparkTint.copy(lyricSunHotColor).lerp(lyricSunColor, 0.22 + 0.18 * solar));
 
   sparks.visible = fx.lyricGlowParticles || getLyricSparkOpacity(data) > 0.015;
-  if (sparks.visible) driftLyricSparks(data);
+  if (sparks.visible && data.basePositions) driftLyricSparks(data);
 }
 
 function driftLyricSparks(data: LyricMeshData): void {
