@@ -165,6 +165,26 @@ test('the song plays: title, first line, next line, seek, pause, end', async ({ 
   expect(left).toBe(0);
 });
 
+test('what is being built for the first line goes on, unless the listener jumps away from it', async ({ page }) => {
+  await giveLyrics(page, { lines: 90, settings: { lyricDisplayMode: 'cinema' } });
+  const lines = await page.evaluate(async () => {
+    const buildAt = async (seconds: number) => {
+      audio!.currentTime = seconds;
+      do {
+        tickLyricsParticles();
+        await new Promise(done => setTimeout(done, 1));
+      } while (!stageLyricPrewarm.build);
+      return stageLyricPrewarm.build;
+    };
+    const first = await buildAt(1);
+    scheduleStageLyricPrewarmForIndex(0, 'intro-first-line', 24);
+    const goesOn = stageLyricPrewarm.build === first;
+    const next = await buildAt(150);
+    return [first.payload.trackIndex, goesOn, next.payload.trackIndex];
+  });
+  expect(lines).toEqual([0, true, 70]);
+});
+
 test('single lines swap; a new style redraws the shown one where it is', async ({ page }) => {
   await giveLyrics(page, { settings: { lyricDisplayMode: 'single' } });
   const first = await showLineAt(page, 10.5);

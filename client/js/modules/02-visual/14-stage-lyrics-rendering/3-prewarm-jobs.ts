@@ -113,8 +113,10 @@ function scheduleStageLyricPrewarmForIndex(targetIndex?: number | null, reason =
   }
 
   const dueAt = stageLyricNowMs() + wait;
-  if (slot.targetIndex === line && slot.lightweight === lightweight) {
-    if (slot.build || (slot.timer && !isSoonerStageLyricRequest(dueAt, slot.dueAt))) return;
+  if (slot.lightweight === lightweight) {
+    const sameLine = slot.targetIndex === line;
+    if (slot.build && (sameLine || slot.build.payload.trackIndex === line)) return;
+    if (slot.timer && sameLine && !isSoonerStageLyricRequest(dueAt, slot.dueAt)) return;
   }
   clearTimeout(slot.timer);
   cancelStageLyricPrewarmBuildOnly();

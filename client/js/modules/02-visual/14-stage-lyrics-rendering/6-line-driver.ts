@@ -55,7 +55,10 @@ function tickLyricsParticles(): void {
     return;
   }
   // Until the first line is ready, the title stays.
-  if ((stageLyrics.currentIdx < 0 || !stageLyrics.current) && stageLyricWarmupPending()) return;
+  if ((stageLyrics.currentIdx < 0 || !stageLyrics.current) && stageLyricWarmupPending()) {
+    aimStageLyricPrewarmAt(index);
+    return;
+  }
 
   const shown = stageLyrics.current && index === stageLyrics.currentIdx ? stageLyrics.currentPayload : null;
   const payload = shown ?? buildStageLyricPlaybackPayload(index);
@@ -66,6 +69,13 @@ function tickLyricsParticles(): void {
   const isNew = index !== stageLyrics.currentIdx || stageLyrics.currentDisplayKey !== payload.key;
   if (isNew && !showDueStageLyric(index, payload)) return;
   tickStageLyricProgress(index, time, isNew);
+}
+
+/** A jump may lead away from the lines that are being built: then those of its own line come first. */
+function aimStageLyricPrewarmAt(index: number): void {
+  const page = stageLyricPrewarm.build?.payload;
+  if (!page || (index >= page.trackStart! && index <= page.trackEnd!)) return;
+  scheduleStageLyricPrewarmForIndex(index, 'track-demand-light', 0);
 }
 
 /** Before the first line, the stage shows the song's title and gets the line ready. */
