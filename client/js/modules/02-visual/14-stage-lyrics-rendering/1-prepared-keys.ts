@@ -43,7 +43,7 @@ var stageLyricPrewarm: StageLyricPrewarmSlot = {
 /** Every setting that changes how lyrics are drawn and, unless left out, the colours in force. */
 function stageLyricPrewarmStyleKey({ omitLivePalette = false } = {}): string {
   const scaled = (value: number, factor: number, missing = 0) => Math.round((Number(value) || missing) * factor);
-  const { primary, secondary, highlight, glowColor } = stageLyrics.palette;
+  const { primary, secondary, highlight, glowColor }: Partial<LyricPalette> = stageLyrics.palette ?? {};
   const palette = [primary, secondary, highlight, glowColor].map(stageLyricColorSignature);
   return [
     normalizeLyricDisplayMode(fx.lyricDisplayMode),
@@ -125,7 +125,7 @@ function stageLyricMultiLineWarmupLoad(): boolean {
 /** Whether the mesh is a track that holds the payload's line. A page of the song can't stand in for the whole. */
 function stageLyricMeshCanServePayload(mesh?: LyricMesh | null, payload?: StageLyricPayload | null): boolean {
   const data = mesh?.userData.lyric;
-  if (!data?.usesTrack || !data.rowLayers.length || !payload?.trackKey || payload.trackKey !== data.trackKey) {
+  if (!data?.usesTrack || !data.rowLayers?.length || !payload?.trackKey || payload.trackKey !== data.trackKey) {
     return false;
   }
   if (data.trackLightweight && !payload.trackLightweight) return false;
@@ -171,7 +171,7 @@ function shouldDeferStageLyricSyncBuild(payload?: StageLyricPayload | null, redr
   if (redrawOnly || !payload || !lyricsLines.length) return false;
   if (stageLyricPayloadIsSingleLine(payload) || payload.trackLightweight) return false;
   if (!stageLyricMultiLineWarmupLoad() && lyricsLines.length < STAGE_LYRIC_SHORT_SONG_LINES) return false;
-  if (payload.trackIndex === null || !payload.trackKey) return false;
+  if (!Number.isFinite(payload.trackIndex) || !payload.trackKey) return false;
   return !stageLyricMeshCanServePayload(stageLyrics.current, payload) && !stageLyricPrewarmCanServePayload(payload);
 }
 
@@ -235,7 +235,12 @@ function hidePreparedStageLyricMesh(mesh: LyricMesh): void {
 }
 
 /** Sets a mesh to the beginning of its entrance. */
-function resetPreparedStageLyricMesh(mesh: LyricMesh, payload: StageLyricPayload, lineStep: number): LyricMesh {
+function resetPreparedStageLyricMesh(
+  mesh: LyricMesh | null,
+  payload: StageLyricPayload,
+  lineStep: number,
+): LyricMesh | null {
+  if (!mesh) return null;
   const state = mesh.userData;
   const data = state.lyric;
 
@@ -250,6 +255,8 @@ function resetPreparedStageLyricMesh(mesh: LyricMesh, payload: StageLyricPayload
   state.glitchBurst = state.glitchHold = 0;
   state.progressPreviewMotionLocked = false;
   state.progressPreviewMotionBlend = 1;
+  state.progressPreviewHoldX = state.progressPreviewHoldY = state.progressPreviewHoldZ = undefined;
+  state.progressPreviewHoldScale = state.progressPreviewHoldRotationZ = undefined;
   state.displayKey = payload.key;
   state.payload = payload;
   if (Number.isFinite(data.trackTargetVirtualIndex)) {

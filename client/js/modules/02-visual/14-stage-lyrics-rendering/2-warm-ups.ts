@@ -107,14 +107,15 @@ function invalidateStageLyricPayloadForNewLyrics(reason = 'new-lyrics'): void {
 /** A line is due that nobody has prepared. */
 function requestStageLyricDemandPrewarm(payload?: StageLyricPayload | null): void {
   if (!payload) return;
-  const { trackIndex, trackLightweight } = payload;
+  const { trackLightweight } = payload;
+  const trackIndex = givenNumber(payload.trackIndex);
   requestStageLyricWarmup('track-demand', 180);
   if (stageLyricPayloadIsSingleLine(payload)) {
-    if (trackIndex === null) scheduleStageLyricPrewarm('single-line-demand', 0);
+    if (trackIndex === undefined) scheduleStageLyricPrewarm('single-line-demand', 0);
     else scheduleStageLyricSingleLineCachePrewarm(trackIndex, 'single-line-demand', 0);
   } else {
     const reason = trackLightweight ? 'track-demand-light' : 'track-demand';
-    if (trackIndex === null) scheduleStageLyricPrewarm(reason, 16);
+    if (trackIndex === undefined) scheduleStageLyricPrewarm(reason, 16);
     else scheduleStageLyricPrewarmForIndex(trackIndex, reason, 16);
   }
   if (trackLightweight) scheduleStageLyricFullTrackWarmup('lightweight-upgrade', 120);

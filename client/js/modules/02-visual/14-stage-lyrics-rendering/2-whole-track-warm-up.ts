@@ -87,8 +87,10 @@ function cancelStageLyricFullTrackIdleWait(): void {
   stageLyricFullTrackWarmupIdle = 0;
 }
 
-/** Asks the track on the stage for its missing rows. False when there's none, or only the song's before this one. */
+/** Asks the song's track on the stage for its missing rows. False when there's none. */
 function growShownStageLyricTrack(reason: string): boolean {
+  if (!stageLyricCurrentUsesPersistentTrack()) return false;
   const { current, currentIdx: shownIndex } = stageLyrics;
-  return stageLyricCurrentUsesPersistentTrack() && ensureStageLyricPersistentTrackRows(current, shownIndex, { reason });
+  ensureStageLyricPersistentTrackRows(current, shownIndex, { reason });
+  return true;
 }

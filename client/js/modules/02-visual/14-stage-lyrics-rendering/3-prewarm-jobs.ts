@@ -101,11 +101,11 @@ function scheduleStageLyricPrewarm(reason?: string, delay?: number): void {
 }
 
 /** Prepares the line's mesh after `delay` ms; null leaves the choice of the line to that moment. */
-function scheduleStageLyricPrewarmForIndex(targetIndex?: number | null, reason = '', delay = 90): void {
+function scheduleStageLyricPrewarmForIndex(targetIndex?: number | null, reason = '', delay?: number | null): void {
   const slot = stageLyricPrewarm;
   const line = Number.isFinite(targetIndex) ? stageLyricLineInSong(targetIndex) : null;
   const lightweight = stageLyricLightPrewarmReason(reason);
-  const wait = Math.max(0, delay);
+  const wait = Math.max(0, givenNumber(delay) ?? 90);
   if (lightweight && stageLyricPrewarmFullCanServeIndex(line ?? chooseStageLyricPrewarmIndex())) return;
   if (!lightweight && stageLyricLightweightPrewarmAwaitingTakeover()) {
     queueStageLyricFullTrackWarmupRetry(reason, Math.max(96, wait));

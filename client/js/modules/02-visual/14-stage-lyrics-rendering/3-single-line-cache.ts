@@ -48,7 +48,7 @@ function clearStageLyricSingleLinePrewarmCache(): void {
 
 function trimStageLyricSingleLinePrewarmCache(): void {
   const { order, max } = stageLyricSingleLinePrewarm;
-  while (order.length > max) clearStageLyricSingleLinePrewarmItem(order[0]);
+  while (order.length > Math.max(1, max || 4)) clearStageLyricSingleLinePrewarmItem(order[0]);
 }
 
 function stageLyricSingleLinePrewarmCanServePayload(payload?: StageLyricPayload | null): boolean {
@@ -77,10 +77,11 @@ function stageLyricSingleLineNextIndex(index: number): number {
   return -1;
 }
 
-function stageLyricSingleLineUpcomingIndexes(index: number, count = 4): number[] {
+function stageLyricSingleLineUpcomingIndexes(index: number, count = 0): number[] {
+  const wanted = Math.max(1, count || 4);
   const ahead: number[] = [];
   let next = stageLyricSingleLineNextIndex(index);
-  while (next >= 0 && ahead.length < count) {
+  while (next >= 0 && ahead.length < wanted) {
     ahead.push(next);
     next = stageLyricSingleLineNextIndex(next);
   }

@@ -62,6 +62,7 @@ function stageLyricResidentRowKey(row: StageLyricRowPlace): string {
 }
 
 function updateStageLyricPersistentResidentBounds(data: LyricMeshData): void {
+  if (!data.rowLayers) return;
   const lines = data.rowLayers.flatMap(row => (row.isPrimary && row.lineIndex !== undefined ? [row.lineIndex] : []));
   data.trackResidentPrimaryCount = lines.length;
   data.trackResidentStart = lines.length ? Math.min(...lines) : 0;
@@ -85,7 +86,7 @@ function buildStageLyricResidentPayload(
   if (!lyricsLines.length) return null;
   const first = stageLyricLineInSong(start);
   const last = Math.max(first, stageLyricLineInSong(end));
-  const line = clampRange(Math.round(index), first, last);
+  const line = clampRange(Math.round(index || 0), first, last);
   const track = stageLyricTrackRows(line, { start: first, end: last, lightweight: true });
   if (!track.entries.length) return null;
 
@@ -316,6 +317,7 @@ function mergeStageLyricResidentBundle(
   bundle: Pick<LyricRowLayerBundle, 'rows'> & { group?: THREE.Group },
 ): number {
   const data = mesh.userData.lyric;
+  if (!data || !bundle.rows) return 0;
   const rows = stageLyricPersistentResidentRowMap(data);
   const texts = data.contextGroup ?? data.rowLayerGroup;
   const effects = data.readabilityGroup ?? data.rowLayerGroup;
@@ -383,12 +385,14 @@ function alignStageLyricResidentEffectToRow(row: LyricRowLayer, effect: THREE.Ob
 function stageLyricResidentDisplayedScrollOffset(data: LyricMeshData, fallbackOffset: number): number {
   const step = clampRange(data.lineWorldStep || 0.38, 0.2, 0.94);
   const { rowLayers } = data;
+  if (!rowLayers?.length) return fallbackOffset;
   if (rowLayers.length > stageLyricScrollSamples.length)
     stageLyricScrollSamples = new Float64Array(2 * rowLayers.length);
   const samples = stageLyricScrollSamples;
   let count = 0;
   for (const row of rowLayers) {
-    if (row.isPrimary) samples[count++] = row.virtualIndex + row.mesh.position.y / step;
+    const offset = row.isPrimary && row.mesh ? row.virtualIndex + row.mesh.position.y / step : NaN;
+    if (Number.isFinite(offset)) samples[count++] = offset;
   }
   if (!count) return fallbackOffset;
   samples.fill(Infinity, count).sort();
@@ -413,6 +417,7 @@ function primeStageLyricResidentRowTransform(
   row: LyricRowLayer,
   snapshot = stageLyricResidentTransformSnapshot(data),
 ): void {
+  if (!row.mesh) return;
   const { targetLineIndex, targetVirtualIndex, scrollOffset } = snapshot;
   const step = clampRange(data.lineWorldStep || 0.38, 0.2, 0.94);
   const isTarget = stageLyricResidentRowLine(row) === targetLineIndex;
