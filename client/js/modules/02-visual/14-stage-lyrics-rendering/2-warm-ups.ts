@@ -39,13 +39,14 @@ function stageLyricWarmupPending(): boolean {
 
 // ---- Restored position ----
 
-/** Playback starts at a saved position: its line is shown before the audio gets there. */
-function requestStageLyricRestoreWarmup(seconds: number, token = 0, reason = 'startup-restore'): void {
-  if (!(seconds >= STAGE_LYRIC_RESTORE_MIN_SEC)) return;
+/** Playback starts at a saved position: its line is shown before the audio gets there. False when it's the beginning. */
+function requestStageLyricRestoreWarmup(seconds: number, token = 0, reason = 'startup-restore'): boolean {
+  if (!(seconds >= STAGE_LYRIC_RESTORE_MIN_SEC)) return false;
   stageLyricRestoreWarmup = { time: seconds, token, until: stageLyricNowMs() + STAGE_LYRIC_RESTORE_LIFE_MS, reason };
   requestStageLyricWarmup(reason, 220);
   scheduleStageLyricRestorePrewarm(reason, 16);
   scheduleStageLyricFullTrackWarmup('track-ready-fast', 140);
+  return true;
 }
 
 function clearStageLyricRestoreWarmup(): void {
