@@ -139,8 +139,10 @@ function drawVorlaneSplash() {
 // Frees the GL context: nothing draws on the canvas any more.
 function stopSplashCanvas() {
   splashAnimating = false;
-  splashGl?.getExtension('WEBGL_lose_context')?.loseContext();
+  const gl = splashGl;
   splashGl = null;
+  // While the player comes up behind the splash, the graphics card is busy, and the page would have to wait for it.
+  if (gl) setTimeout(() => gl.getExtension('WEBGL_lose_context')?.loseContext(), 4000);
 }
 
 function initVorlaneSplashWebgl(canvas: HTMLCanvasElement): boolean {
