@@ -52,15 +52,12 @@ function drawOnceCompiled(object: THREE.Object3D) {
   if (compilingObjects.push(object) === 1) setTimeout(drawCompiledObjects);
 }
 
-// All at once: asking for a program's uniforms waits for whatever is being drawn, so the scene shouldn't be by then.
+// All at once: asking for a program's uniforms waits for whatever is being drawn, so nothing should be by then.
 async function drawCompiledObjects() {
   const objects = compilingObjects;
   compilingObjects = [];
   await shadersCompiled(objects);
-  for (const program of [...(renderer.info.programs ?? [])]) {
-    program.getUniforms();
-    await new Promise(resolve => setTimeout(resolve));
-  }
+  for (const program of renderer.info.programs ?? []) program.getUniforms();
   for (const { layers } of objects) layers.enable(0);
 }
 
