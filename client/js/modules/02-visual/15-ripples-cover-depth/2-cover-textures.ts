@@ -74,7 +74,8 @@ function applyCoverCanvas(cv: HTMLCanvasElement | null, thumbSrc: string, opts: 
     setCoverDepthCache(cacheKey, edge, false);
     setTextureImage(coverEdgeTex, edge);
     setCoverDepthState(1, 0.55, heavy ? 260 : 180);
-    refreshColors();
+    // In a task of its own: either takes its time.
+    setTimeout(refreshColors);
     queueAIDepthForCover(cv, edge, token, opts, cacheKey);
   };
   scheduleVisualApply(buildRelief, opts.delay || (heavy ? 620 : 120), timeout);

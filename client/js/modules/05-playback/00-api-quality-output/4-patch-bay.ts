@@ -190,7 +190,9 @@ function scheduleAudioRouteCables(): void {
   audioRouteCablesRequested = true;
   requestAnimationFrame(() => {
     audioRouteCablesRequested = false;
-    renderAudioRouteWorkflowEdges();
+    // Behind a closed panel, measuring the ports would only cost time.
+    const isOpen = document.getElementById('audio-output-workflow-modal')?.classList.contains('show');
+    if (isOpen) renderAudioRouteWorkflowEdges();
   });
 }
 
