@@ -68,7 +68,8 @@ test('a reply or a search that comes late leaves the view opened since alone', a
 test('an album plays in its own order, and its gapless switch stays as the listener set it', async ({ page }) => {
   const songs = [1, 2, 3].map(id => ({ id, name: `Track <${id}>`, artist: 'Ada', albumId: 70, duration: 65_000 }));
   const album = held({ provider: 'netease', album: { name: 'Album', artist: 'Ada', id: 70 }, songs });
-  await openDetails(page, { '/api/album/detail': album.answer });
+  // A stream that never comes keeps the queue at the song that was chosen; one refused would move it on.
+  await openDetails(page, { '/api/album/detail': album.answer, '/api/song/url': held(null).answer });
   await page.evaluate(song => openTrackDetailModal('album', song), song);
   const gapless = page.locator('#album-gapless-toggle');
   await expect(gapless).toHaveText('无缝衔接 开');
