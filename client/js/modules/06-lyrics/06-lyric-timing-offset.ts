@@ -186,7 +186,7 @@ function bindLyricTimingOffsetControls(): void {
 
 function handleLyricTimingOffsetClick(event: MouseEvent): void {
   const button = (event.target as Element).closest<HTMLElement>('.lyric-timing-steps button');
-  if (!button) return;
+  if (!button || event.defaultPrevented) return;
   event.preventDefault();
   event.stopPropagation();
   if ('lyricOffsetReset' in button.dataset) setCurrentLyricTimingOffset(0);

@@ -227,10 +227,14 @@ function showDetailToggle(toggle: HTMLElement, on: boolean, text: string) {
 
 // ---- On the listener's account ----
 
+function albumCollectionKey(song?: Song | null): string {
+  return `${songProviderKey(song)}:${song?.albumId || song?.album_id || song?.spotifyAlbumId || ''}`;
+}
+
 function albumCollectionConfig(song?: Song | null): AlbumCollection | null {
   const albumId = String(song?.albumId || song?.album_id || song?.spotifyAlbumId || '');
   const provider = songProviderKey(song);
-  const at = { provider, albumId, key: `${provider}:${albumId}` };
+  const at = { provider, albumId, key: albumCollectionKey(song) };
   if (!albumId) return null;
   if (provider === 'netease') {
     const url = '/api/album/subscribe';

@@ -14,7 +14,7 @@ interface LyricLine {
   duration: number;
   text: string;
   charCount: number;
-  source?: 'lrc' | 'yrc-word' | 'yrc-line' | 'tlyric' | 'ytlrc' | 'custom-lrc' | 'custom-text';
+  source?: 'lrc' | 'yrc-word' | 'yrc-line' | 'tlyric' | 'ytlrc' | 'custom-lrc' | 'custom-text' | 'translation';
   words?: LyricWord[];
   // On the title line that stands in for missing lyrics.
   fallback?: boolean;

@@ -81,10 +81,9 @@ function mergeInlineLyricResponseForSong(song?: Song | null, reply?: LyricReply 
 
 // ---- While a restored track starts, the network may still be on its way ----
 
-function shouldRetryStartupLyricFetch(song: Song, token: number, attempt: number): boolean {
-  if (token !== trackSwitchToken || attempt >= 3 || isLocalSong(song) || song.localKey || isPodcastSong(song)) {
-    return false;
-  }
+function shouldRetryStartupLyricFetch(song: Song | null, token: number, attempt: number): boolean {
+  if (!song || token !== trackSwitchToken || attempt >= 3) return false;
+  if (isLocalSong(song) || song.localKey || isPodcastSong(song)) return false;
   return startupAutoplayPreference || !!restoredLastPlaybackSnapshot || pendingPlaybackResumeAt > 0;
 }
 
@@ -109,6 +108,7 @@ function resetLyricsForTrackSwitch(): void {
 function scheduleTrackSwitchFallbackLyrics(song: Song | null, token: number, delay = 720): void {
   cancelPendingTrackFallbackLyrics();
   const showTitle = () => {
+    pendingTrackFallbackLyricTimer = 0;
     if (token === trackSwitchToken && !hasUsableLyricLines(originalLyricsState.lines)) showTitleLineOfSong(song);
   };
   const wait = Math.max(delay, stageLyricMultiLineWarmupLoad() ? 1850 : 180);
@@ -117,6 +117,7 @@ function scheduleTrackSwitchFallbackLyrics(song: Song | null, token: number, del
 
 function cancelPendingTrackFallbackLyrics(): void {
   clearTimeout(pendingTrackFallbackLyricTimer);
+  pendingTrackFallbackLyricTimer = 0;
 }
 
 function showTitleLineOfSong(song: Song | null): void {

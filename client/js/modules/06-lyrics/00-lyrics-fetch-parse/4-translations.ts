@@ -25,8 +25,11 @@ function buildLyricTranslationPayload(reply?: LyricReply | null): LyricTranslati
   return { lines: mergeLyricTranslationLineSources(plain, timed), source: sources.join('+') || 'none' };
 }
 
-function markLyricLineSource(lines: LyricLine[], source: LyricLine['source']): LyricLine[] {
-  return usableLyricTranslationLines(lines).map(line => ({ ...cloneLyricLine(line), source }));
+function markLyricLineSource(lines: LyricLine[], source?: LyricLine['source']): LyricLine[] {
+  return usableLyricTranslationLines(lines).map(line => ({
+    ...cloneLyricLine(line),
+    source: source || line.source || 'translation',
+  }));
 }
 
 /** The same text at nearly the same time counts once; earlier lists win. */

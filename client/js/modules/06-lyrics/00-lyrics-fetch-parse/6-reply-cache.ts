@@ -3,6 +3,8 @@
 
 var lyricQueuePrefetchTimer = 0;
 var lyricQueuePrefetchBusy = false;
+// A fetch ahead ends when the next one has been planned.
+var lyricQueuePrefetchToken = 0;
 // Each song is tried once while the page lives.
 var lyricQueuePrefetchKeys = new Set<string>();
 
@@ -42,18 +44,22 @@ async function refreshPersistentLyricCache(song: Song): Promise<void> {
 /** False when there is nothing to fetch, or a fetch is under way. */
 function scheduleQueueLyricPrefetch(fromIdx = currentIdx, delay = 2400): boolean {
   clearTimeout(lyricQueuePrefetchTimer);
+  lyricQueuePrefetchTimer = 0;
   if (lyricQueuePrefetchBusy || playQueue.length < 2) return false;
-  lyricQueuePrefetchTimer = window.setTimeout(runQueueLyricPrefetch, Math.max(1200, delay), fromIdx);
+  const token = ++lyricQueuePrefetchToken;
+  lyricQueuePrefetchTimer = window.setTimeout(runQueueLyricPrefetch, Math.max(1200, delay), fromIdx, token);
   return true;
 }
 
-async function runQueueLyricPrefetch(fromIdx: number): Promise<void> {
-  if (lyricQueuePrefetchBusy || audio?.paused) return;
+async function runQueueLyricPrefetch(fromIdx: number, token = lyricQueuePrefetchToken): Promise<void> {
+  if (token !== lyricQueuePrefetchToken || lyricQueuePrefetchBusy || audio?.paused) return;
+  lyricQueuePrefetchTimer = 0;
   const song = nextQueueLyricPrefetchSong(fromIdx);
   if (!song) return;
   lyricQueuePrefetchKeys.add(persistentLyricCacheKey(song));
   lyricQueuePrefetchBusy = true;
-  if (!(await readPersistentLyricCache(song))) await refreshPersistentLyricCache(song);
+  const stored = await readPersistentLyricCache(song);
+  if (!stored && token === lyricQueuePrefetchToken) await refreshPersistentLyricCache(song);
   lyricQueuePrefetchBusy = false;
 }
 

@@ -165,6 +165,9 @@ function renderLyrics(options: LyricRenderOptions = {}): void {
   else scheduleStageLyricFullTrackWarmup('lyrics-ready-preload', 24);
 }
 
+// Every progress tick calls this; the stage moves its highlight in its own frames.
+function updateLyricsHighlight() {}
+
 /** Switches the stage lyrics on or off; without `force`, the other way. */
 function toggleLyricsPanel(force?: boolean): void {
   lyricsVisible = fx.particleLyrics = force ?? !fx.particleLyrics;
