@@ -38,10 +38,10 @@ interface LyricMotionProfile {
 }
 
 // Lines that each mode shows; "custom" leaves their number to the user.
-const STAGE_LYRIC_DISPLAY_MODES = { single: 1, dual: 2, triple: 3, cinema: 5 };
+const lyricDisplayLineCounts = { single: 1, dual: 2, triple: 3, cinema: 5 };
 // The fewest lines that a raster is laid out for.
 const STAGE_LYRIC_MAX_LINES = 1;
-const STAGE_LYRIC_MOTION_STYLES: Record<LyricMotionStyle, LyricMotionNumbers> = {
+const lyricMotionNumbers: Record<LyricMotionStyle, LyricMotionNumbers> = {
   glass: [0.62, 0.52, 0.38, 0.9, 0.066, 1.18, 0.72, 0.22, 1, 1],
   smooth: [0.72, 0.62, 0.24, 0.72, 0.03, 0.62, 0.18, 0.05, 0.74, 0.55],
   float: [0.86, 0.76, 0.54, 0.66, 0.12, 1.04, 0.36, 0.14, 1.16, 1.45],
@@ -69,7 +69,7 @@ function normalizeLyricMotionStyle(style: unknown): LyricMotionStyle {
 
 function lyricDisplayLineCountForMode(mode: unknown): number {
   const known = normalizeLyricDisplayMode(mode);
-  return known === 'custom' ? lyricCustomLineCountValue() : STAGE_LYRIC_DISPLAY_MODES[known];
+  return known === 'custom' ? lyricCustomLineCountValue() : lyricDisplayLineCounts[known];
 }
 
 /** The lines shown, top to bottom, counted from the current one. */
@@ -209,7 +209,7 @@ function lyricMotionProfile(): LyricMotionProfile {
   const style = normalizeLyricMotionStyle(fx.lyricMotionStyle);
   const soft = lyricMotionSoftnessValue();
   const [enter, exit, slide, easing, contextDrift, edgeBoost, sweep, shimmer, glowLift, floatAmp] =
-    STAGE_LYRIC_MOTION_STYLES[style];
+    lyricMotionNumbers[style];
   // Word timings are followed more closely.
   const progressEase = ((lyricsHasNativeKaraoke ? 0.34 : 0.18) * easing) / clampRange(soft, 0.35, 1.2);
   const glitches = style === 'glitch';

@@ -1,8 +1,13 @@
 // Valid values of single settings, from whatever was stored or asked for, and the sizes that follow from them.
 
-type LyricDisplayMode = 'single' | 'dual' | 'triple' | 'cinema' | 'custom';
-type LyricTranslationMode = 'off' | 'current' | 'dual' | 'multi';
-type LyricMotionStyle = 'glass' | 'smooth' | 'float' | 'quick' | 'shine' | 'glitch';
+// How many lines of lyrics the stage shows, which of them with a translation, and how they move.
+const STAGE_LYRIC_DISPLAY_MODES = ['single', 'dual', 'triple', 'cinema', 'custom'] as const;
+const STAGE_LYRIC_TRANSLATION_MODES = ['off', 'current', 'dual', 'multi'] as const;
+const STAGE_LYRIC_MOTION_STYLES = ['glass', 'smooth', 'float', 'quick', 'shine', 'glitch'] as const;
+
+type LyricDisplayMode = (typeof STAGE_LYRIC_DISPLAY_MODES)[number];
+type LyricTranslationMode = (typeof STAGE_LYRIC_TRANSLATION_MODES)[number];
+type LyricMotionStyle = (typeof STAGE_LYRIC_MOTION_STYLES)[number];
 type PerformanceBackgroundMode = 'auto' | 'keep' | 'release';
 type PerformanceQuality = 'eco' | 'balanced' | 'high' | 'ultra';
 type ForegroundFpsMode = 'vsync' | 'adaptive' | '45' | '60' | '75' | '90' | '120';
@@ -16,15 +21,15 @@ function oneOf<const T extends string>(value: unknown, choices: readonly T[], ot
 }
 
 function normalizeSavedLyricDisplayMode(mode: unknown): LyricDisplayMode {
-  return oneOf(mode, ['single', 'dual', 'triple', 'cinema', 'custom'], 'single');
+  return oneOf(mode, STAGE_LYRIC_DISPLAY_MODES, 'single');
 }
 
 function normalizeSavedLyricTranslationMode(mode: unknown): LyricTranslationMode {
-  return oneOf(mode, ['off', 'current', 'dual', 'multi'], 'off');
+  return oneOf(mode, STAGE_LYRIC_TRANSLATION_MODES, 'off');
 }
 
 function normalizeSavedLyricMotionStyle(style: unknown): LyricMotionStyle {
-  return oneOf(style, ['glass', 'smooth', 'float', 'quick', 'shine', 'glitch'], 'float');
+  return oneOf(style, STAGE_LYRIC_MOTION_STYLES, 'float');
 }
 
 /** A built-in font, or "custom:" and the id of an imported one that is still there. */

@@ -9,12 +9,6 @@ interface StageLyrics {
   // The line shown: -1 none, -2 the title before the first line; any other negative value makes the due line a new one.
   currentIdx: number;
   currentText: string;
-  currentDisplayKey: string;
-  currentPayload: StageLyricPayload | null;
-  // Of the lyrics that the stage shows.
-  renderSignature?: string;
-  // Lines from the line before to this one, -2..2; gives the direction in which they leave and enter.
-  transitionLineStep: number;
 
   highBloom: number;
   beatGlow: number;
@@ -34,6 +28,13 @@ interface StageLyrics {
   lockFitScale: number;
   // Coming frames in which they jump with the camera instead of easing after it.
   snapCameraLockFrames: number;
+
+  // Lines from the line before to this one, -2..2; gives the direction in which they leave and enter.
+  transitionLineStep: number;
+  currentDisplayKey: string;
+  currentPayload: StageLyricPayload | null;
+  // Of the lyrics that the stage shows.
+  renderSignature?: string;
 }
 
 const DEFAULT_STAGE_LYRIC_PALETTE: LyricPalette = {
@@ -50,9 +51,6 @@ var stageLyrics: StageLyrics = {
   outgoing: [],
   currentIdx: -1,
   currentText: '',
-  currentDisplayKey: '',
-  currentPayload: null,
-  transitionLineStep: 0,
   highBloom: 0,
   beatGlow: 0,
   glowFollowX: 0,
@@ -65,6 +63,9 @@ var stageLyrics: StageLyrics = {
   starRiverHeight: 0.58,
   lockFitScale: 1,
   snapCameraLockFrames: 0,
+  transitionLineStep: 0,
+  currentDisplayKey: '',
+  currentPayload: null,
 };
 
 // The light on the lyrics, of the palette in force.

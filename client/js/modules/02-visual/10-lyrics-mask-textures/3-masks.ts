@@ -4,8 +4,8 @@
 type LyricHardwareClass = 'high' | 'balanced' | 'low';
 
 function lyricHardwareClass(): LyricHardwareClass {
-  const { lowSpec, balancedSpec } = runtimeHardwareProfile;
-  return lowSpec ? 'low' : balancedSpec ? 'balanced' : 'high';
+  if (runtimeHardwareProfile?.lowSpec) return 'low';
+  return runtimeHardwareProfile?.balancedSpec ? 'balanced' : 'high';
 }
 
 function makeLyricMask(

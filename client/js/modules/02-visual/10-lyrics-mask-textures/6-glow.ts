@@ -11,8 +11,9 @@ const lyricGlowPasses = [
 const LYRIC_GLOW_DIRECTIONS = 8;
 const LYRIC_GLOW_BUILD_PHASES = lyricGlowPasses.length + LYRIC_GLOW_DIRECTIONS;
 
-interface LyricGlowBuild extends LyricPassBuild {
+interface LyricGlowBuild extends Omit<LyricPassBuild, 'lines'> {
   text: string;
+  drawLines: string[];
   measuredWidth: number;
 }
 
@@ -102,7 +103,7 @@ function beginLyricGlowTextureBuild(
   const ctx = makeLyricCanvas(W, H);
   return {
     text,
-    lines,
+    drawLines: lines,
     entries,
     canvas: ctx.canvas,
     ctx,
@@ -173,8 +174,8 @@ function drawLyricGlowRadialPass(state: LyricGlowBuild, firstDirection: number, 
 
 /** Strokes and fills every line as the pass in progress says; translations glow less. */
 function drawLyricGlowText(state: LyricGlowBuild, dx: number, dy: number): void {
-  const { ctx, pixelScale, blur } = state;
-  drawLyricLines(ctx, state, state.W / 2 + dx, state.y0 + dy, (text, fontSize, entry) => {
+  const { ctx, pixelScale, blur, drawLines: lines } = state;
+  drawLyricLines(ctx, { ...state, lines }, state.W / 2 + dx, state.y0 + dy, (text, fontSize, entry) => {
     const isTranslation = !!entry?.translationLine;
     ctx.globalAlpha *= clampRange(entry?.alpha ?? 1, isTranslation ? 0.08 : 0.22, 1) * (isTranslation ? 0.34 : 1);
     if (isTranslation) ctx.lineWidth = Math.max(1.8 * pixelScale, 0.48 * ctx.lineWidth);

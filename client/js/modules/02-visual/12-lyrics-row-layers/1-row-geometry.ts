@@ -184,8 +184,9 @@ function makeLyricLineMask(
 ): LyricMaskMetrics {
   const scale = entry.translationLine ? (givenNumber(entry.scale) ?? lyricTranslationScaleValue()) : 1;
   const role = asActive ? 'current' : entry.role || 'context';
+  const drawn = cloneStageLyricEntryForLayer(entry, { role, alpha: 1, scale });
   // Smaller text hangs from the top of its row: a translation stands nearer to its own line than to the next.
-  const drawn = cloneStageLyricEntryForLayer(entry, { role, alpha: 1, scale, lineOffset: -0.6 * (1 - scale) });
+  if (entry.translationLine) drawn.lineOffset = -0.6 * (1 - scale);
   return makeCompactLyricMask(
     { mode: 'single', activeLine: 0, entries: [drawn] },
     {

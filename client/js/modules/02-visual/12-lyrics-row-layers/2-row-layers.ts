@@ -211,9 +211,13 @@ function releaseLyricRowLayerBuildCanvas(build?: LyricReadabilityBuild | LyricGl
   build.texture?.dispose();
   build.texture = null;
   build.canvas.width = build.canvas.height = 1;
-  build.lines = [];
   build.entries = [];
-  if ('mask' in build) build.mask = null;
+  if ('mask' in build) {
+    build.lines = [];
+    build.mask = null;
+  } else {
+    build.drawLines = [];
+  }
   build.done = true;
 }
 
