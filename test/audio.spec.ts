@@ -96,7 +96,7 @@ test('gain is split over element and gain node, and keeps its share of the volum
   });
 });
 
-test('a fade-out that something overtakes pauses nothing', async ({ page }) => {
+test('a fade-out that something overtakes pauses nothing, and near the end it hurries', async ({ page }) => {
   await openPlayer(page);
   await loadTone(page);
   const state = await page.evaluate(async () => {
@@ -109,6 +109,16 @@ test('a fade-out that something overtakes pauses nothing', async ({ page }) => {
     return { paused: audio!.paused, playing, gain: currentAudioOutputGain(), busy: playToggleBusy };
   });
   expect(state).toEqual({ paused: false, playing: true, gain: 1, busy: false });
+
+  // Slowed down, the track's last quarter of a second outlasts the pause that it hurries, but not the whole fade.
+  const ended = await page.evaluate(async () => {
+    AUDIO_FADE_OUT_MS = 3000;
+    audio!.playbackRate = 0.1;
+    audio!.currentTime = audio!.duration - 0.25;
+    await togglePlay();
+    return audio!.ended;
+  });
+  expect(ended).toBe(false);
 });
 
 test('a stream that breaks off goes on from a fresh address, and so does every long pause', async ({ page }) => {

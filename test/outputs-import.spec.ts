@@ -161,9 +161,8 @@ test('the import panel stays while a picker is open, and closes soon after it wa
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' } });
   await page.evaluate(() => {
     dismissSplash({ instant: true });
-    document.getElementById('search-area')!.classList.add('peek');
+    toggleUploadPanel(); // brings the search area in
   });
-  await page.evaluate(() => toggleUploadPanel());
   const panel = page.locator('#upload-panel');
   await expect(panel).toHaveClass(/show/);
   const picker = page.waitForEvent('filechooser');

@@ -412,7 +412,7 @@ function reportListenSession(record: ListenRecord, { song }: ListenSession, dura
   }).catch(() => {});
 }
 
-function listenReportProvider({ provider, sourceKey, resolvedPlaybackProvider }: ListenSongSnapshot): string {
-  const key = (provider || sourceKey || resolvedPlaybackProvider).trim().toLowerCase();
+function listenReportProvider(song: Partial<ListenSongSnapshot>): string {
+  const key = (song.provider || song.sourceKey || song.resolvedPlaybackProvider || '').trim().toLowerCase();
   return key === 'song' || key === 'music' ? 'netease' : key;
 }

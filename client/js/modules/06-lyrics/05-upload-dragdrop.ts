@@ -37,7 +37,8 @@ function openUploadPanel(): void {
   closeUploadTip(false);
   const panel = document.getElementById('upload-panel');
   if (!panel) return;
-  if (document.getElementById('upload-actions')?.checkVisibility({ visibilityProperty: true })) {
+  // A search area that only waits beyond its edge comes in for the panel.
+  if (document.getElementById('upload-actions')?.checkVisibility() && !immersiveMode) {
     panel.classList.add('show');
     pinUploadSearchArea();
   } else {

@@ -142,7 +142,10 @@ function restorePlaybackGain(): void {
 function fadeOutAndPauseAudio(): Promise<boolean> {
   if (!audio || audio.paused) return Promise.resolve(false);
   const serial = ++audioFadeSerial;
-  rampAudioOutputGain(0, AUDIO_FADE_OUT_MS);
+  // Near the track's end the pause comes sooner, or the end would start the next track.
+  const untilEndMs = Math.max(0, (audio.duration - audio.currentTime) * 1000 - 2 * FADE_OUT_PAUSE_MARGIN_MS);
+  const fadeMs = untilEndMs < AUDIO_FADE_OUT_MS ? untilEndMs : AUDIO_FADE_OUT_MS;
+  rampAudioOutputGain(0, fadeMs);
   return new Promise(resolve => {
     audioFadeOutDone = resolve;
     audioFadeTimer = setTimeout(() => {
@@ -159,7 +162,7 @@ function fadeOutAndPauseAudio(): Promise<boolean> {
       }
       setAudioOutputGainImmediate(0);
       resolve(true);
-    }, AUDIO_FADE_OUT_MS + FADE_OUT_PAUSE_MARGIN_MS);
+    }, fadeMs + FADE_OUT_PAUSE_MARGIN_MS);
   });
 }
 
