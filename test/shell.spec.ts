@@ -176,11 +176,8 @@ test('a dialog opened again while it closes stays open, and only the dark around
     };
     closeAnimatedModal(mask, () => calls.push('was closed'));
     openAnimatedModal(mask);
-    gsap.globalTimeline.timeScale(0.05); // however late the next press comes, the dialog is still closing
     closeAnimatedModal(mask, () => calls.push('interrupted'));
-    await wait(60);
-    openAnimatedModal(mask);
-    gsap.globalTimeline.timeScale(1);
+    openAnimatedModal(mask); // before the closing has drawn a frame
     await standsStill();
     calls.push(`${mask.className} ${mask.style.opacity}`);
     closeAnimatedModal(mask, () => calls.push('closed'));

@@ -8,7 +8,7 @@ function openAnimatedModal(mask?: HTMLElement | null) {
     return;
   }
   const panel = mask.querySelector<HTMLElement>('.modal');
-  gsap.killTweensOf([mask, panel]);
+  stopModalMotion(mask, panel);
   gsap.set(mask, { display: 'flex', visibility: 'visible' });
   gsap.fromTo(mask, { autoAlpha: 0 }, { autoAlpha: 1, duration: 0.38, ease: 'power2.out' });
   if (panel) {
@@ -18,6 +18,12 @@ function openAnimatedModal(mask?: HTMLElement | null) {
       { autoAlpha: 1, y: 0, scale: 1, filter: 'blur(0px)', duration: 0.68, ease: 'expo.out' },
     );
   }
+}
+
+// Each element on its own: a motion that has yet to draw its first frame survives a call that names further elements.
+function stopModalMotion(mask: HTMLElement, panel: HTMLElement | null) {
+  gsap.killTweensOf(mask);
+  if (panel) gsap.killTweensOf(panel);
 }
 
 // A mask that isn't open counts as closed: `afterClose` runs at once. An opening in between cancels the callback.
@@ -33,7 +39,7 @@ function closeAnimatedModal(mask?: HTMLElement | null, afterClose?: () => void) 
     return;
   }
   const panel = mask.querySelector<HTMLElement>('.modal');
-  gsap.killTweensOf([mask, panel]);
+  stopModalMotion(mask, panel);
   if (panel) {
     gsap.to(panel, { autoAlpha: 0, y: 18, scale: 0.976, filter: 'blur(8px)', duration: 0.28, ease: 'power2.in' });
   }
