@@ -546,8 +546,20 @@ function buildSplashIntroSound(ctx: AudioContext) {
     node.start(t0 + from);
     node.stop(t0 + to);
   };
-  const tone = (type: OscillatorType, frequency: number, detune = 0) =>
-    new OscillatorNode(ctx, { type, frequency, detune });
+  const tone = (type: OscillatorType, frequency: number, detune = 0) => {
+    const oscillator = ctx.createOscillator();
+    oscillator.type = type;
+    oscillator.frequency.value = frequency;
+    oscillator.detune.value = detune;
+    return oscillator;
+  };
+  const filter = (type: BiquadFilterType, frequencies: [number, number][]) => {
+    const node = ctx.createBiquadFilter();
+    node.type = type;
+    node.Q.value = 0.72;
+    shape(node.frequency, frequencies);
+    return node;
+  };
 
   const master = gainTo(ctx.destination, [
     [0, 0.0001],
@@ -560,8 +572,9 @@ function buildSplashIntroSound(ctx: AudioContext) {
   const swell = ctx.createBuffer(1, length, ctx.sampleRate);
   const samples = swell.getChannelData(0);
   for (let i = 0; i < length; i++) samples[i] = (Math.random() * 2 - 1) * (1 - i / length) ** 1.35;
-  const band = new BiquadFilterNode(ctx, { type: 'bandpass', Q: 0.72 });
-  shape(band.frequency, [
+  const noise = ctx.createBufferSource();
+  noise.buffer = swell;
+  const band = filter('bandpass', [
     [0, 720],
     [2.2, 2400],
   ]);
@@ -573,7 +586,7 @@ function buildSplashIntroSound(ctx: AudioContext) {
       [2.42, 0.0001],
     ]),
   );
-  play(new AudioBufferSourceNode(ctx, { buffer: swell }), band, 0, 2.46);
+  play(noise, band, 0, 2.46);
 
   const sweep = tone('sine', 86);
   shape(sweep.frequency, [
@@ -603,8 +616,7 @@ function buildSplashIntroSound(ctx: AudioContext) {
     frequencies.forEach((frequency, i) => {
       const from = start + 0.036 * i;
       const to = start + duration + 0.018 * i;
-      const soft = new BiquadFilterNode(ctx, { type: 'lowpass', Q: 0.72 });
-      shape(soft.frequency, [
+      const soft = filter('lowpass', [
         [from, 2350],
         [to, 1450],
       ]);
