@@ -514,7 +514,7 @@ function bindPlaybackProgressEvents(media: HTMLAudioElement | null): void {
 /** Whether a crossfade has the next track sounding already: it then hands the queue over itself. */
 function playbackTransitionHasAudibleNextDeck(): boolean {
   const sounds = (next?: HTMLMediaElement | null) =>
-    !!next && next !== audio && isMediaPlaying(next) && next.volume > SILENT_VOLUME;
+    !!next && next !== audio && !next.paused && !next.ended && !next.error && next.volume > SILENT_VOLUME;
   const { preload } = albumGaplessState;
   return (
     (!!tamskethAutoMixExecuting && sounds(tamskethAutoMixPreparedAudio)) ||
@@ -530,7 +530,9 @@ function tickPlaybackProgress(): void {
   const follows = !!audio && !progressDragState.active;
   if (follows) updateListenStatsTick(false);
   updatePlaybackProgressUi();
-  if (follows) saveLastPlaybackSnapshot(false, 'tick');
+  if (!follows) return;
+  saveLastPlaybackSnapshot(false, 'tick');
+  if (getPlaybackCurrentSeconds() > 0) updateLyricsHighlight();
 }
 
 $progressBar.addEventListener('pointerdown', beginProgressDrag);

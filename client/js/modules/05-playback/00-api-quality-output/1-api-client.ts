@@ -53,11 +53,12 @@ function isVorlaneLocalAndroidRuntime(): boolean {
 
 function attachVorlaneApiClientHeaders(url: string, fetchOpts: RequestInit): RequestInit {
   const clientId = isVorlaneRemoteApiPath(url) ? getVorlaneApiClientId() : '';
-  if (clientId) {
-    const headers = new Headers(fetchOpts.headers);
-    headers.set('X-Vorlane-Client-Id', clientId);
-    fetchOpts.headers = headers;
-  }
+  if (!clientId) return fetchOpts;
+  const { headers = {} } = fetchOpts;
+  const given: string[][] =
+    headers instanceof Headers ? [...headers] : Array.isArray(headers) ? headers : Object.entries(headers);
+  const others = given.filter(([name]) => name.toLowerCase() !== 'x-vorlane-client-id');
+  fetchOpts.headers = { ...Object.fromEntries(others), 'X-Vorlane-Client-Id': clientId };
   return fetchOpts;
 }
 

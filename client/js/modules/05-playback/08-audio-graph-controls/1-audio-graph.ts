@@ -212,7 +212,6 @@ function replaceAudioElementForGraphRecovery(reason?: string, { preservePlayback
   const media = new Audio();
   media.crossOrigin = 'anonymous';
   media.preload = old.preload || 'auto';
-  media.playbackRate = old.playbackRate || 1;
   if (preservePlayback) {
     media.onended = old.onended;
     media.onloadedmetadata = old.onloadedmetadata;
@@ -227,6 +226,7 @@ function replaceAudioElementForGraphRecovery(reason?: string, { preservePlayback
     restoreMediaTimeWhenReady(media, seconds);
     if (!wasPaused) media.load();
   }
+  media.playbackRate = old.playbackRate || 1; // a new source has just set it back
   applyAudioOutputDevice(media);
   console.warn('audio graph recovery:', reason || 'unknown');
   return true;
