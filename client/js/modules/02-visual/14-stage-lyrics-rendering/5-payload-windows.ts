@@ -99,7 +99,7 @@ function applyLyricTranslationModeToEntries(
   activeAt: number,
   maxRows?: number,
 ): StageLyricRows {
-  const entries = lines ?? [];
+  const entries = Array.isArray(lines) ? lines : [];
   const mode = normalizeLyricTranslationMode(fx.lyricTranslationMode);
   const activeLine = clampRange(activeAt, 0, Math.max(0, entries.length - 1));
   if (mode === 'off' || !entries.length || !makeStageLyricTranslationEntry(entries[activeLine], true)) {
@@ -107,7 +107,13 @@ function applyLyricTranslationModeToEntries(
   }
   const last = mode === 'multi' ? Infinity : mode === 'dual' ? activeLine + 1 : activeLine;
   const first = mode === 'multi' ? 0 : activeLine;
-  return insertStageLyricTranslations(entries, activeLine, first, last, mode === 'dual' ? Infinity : maxRows || 10);
+  return insertStageLyricTranslations(
+    entries,
+    activeLine,
+    first,
+    last,
+    mode === 'dual' ? Infinity : Number(maxRows) || 10,
+  );
 }
 
 /** On the track, every line that has a translation gets its row. */
@@ -116,11 +122,11 @@ function applyLyricTranslationModeToTrackEntries(
   activeAt: number,
   maxRows?: number,
 ): StageLyricRows {
-  const entries = lines ?? [];
+  const entries = Array.isArray(lines) ? lines : [];
   const activeLine = clampRange(activeAt, 0, Math.max(0, entries.length - 1));
   if (!lyricTranslationLayoutActive() || !entries.length) return { entries, activeLine };
   const active = cloneStageLyricEntryForLayer(entries[activeLine], { role: 'current', alpha: 1, scale: 1 });
-  return insertStageLyricTranslations(entries.with(activeLine, active), activeLine, 0, Infinity, maxRows || 24);
+  return insertStageLyricTranslations(entries.with(activeLine, active), activeLine, 0, Infinity, Number(maxRows) || 24);
 }
 
 /** Puts the translations of the entries from `first` to `last` below them. */

@@ -87,14 +87,23 @@ function tickStageLyricIntro(time: number): void {
     return;
   }
   if (stageLyrics.currentIdx !== STAGE_LYRIC_INTRO || stageLyrics.currentText !== title) {
-    const dragging = stageLyricProgressPreviewActive() && stageLyrics.current;
-    if (!dragging && stageLyricTitleIsAwaited(title)) return;
     stageLyrics.currentIdx = STAGE_LYRIC_INTRO;
     stageLyrics.transitionLineStep = 0;
-    if (!dragging) showStageLine(title);
-    requestStageLyricWarmup('intro-first-line', dragging ? 100 : 140);
+    if (stageLyricProgressPreviewActive() && stageLyrics.current) {
+      requestStageLyricWarmup('intro-first-line', 100);
+      scheduleStageLyricPrewarmForIndex(0, 'intro-first-line', 24);
+      return;
+    }
+    // The title counts as shown from now on; without a payload, its mesh is still to come.
+    stageLyrics.currentText = title;
+    stageLyrics.currentDisplayKey = '';
+    stageLyrics.currentPayload = null;
+  }
+  if (!stageLyrics.currentPayload) {
+    if (stageLyricTitleIsAwaited(title)) return;
+    showStageLine(title);
+    requestStageLyricWarmup('intro-first-line', 140);
     scheduleStageLyricPrewarmForIndex(0, 'intro-first-line', 24);
-    if (dragging) return;
     scheduleStageLyricFullTrackWarmup('track-ready', 180);
   }
   if (!stageLyrics.current) return;

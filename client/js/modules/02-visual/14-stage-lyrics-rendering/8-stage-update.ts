@@ -243,8 +243,11 @@ function placeStageLyricGroup(group: THREE.Group): void {
     placeStageLyricsBeforeCamera(group, baseDistance, position, rotation);
   } else {
     stageLyrics.snapCameraLockFrames = 0;
-    particles.getWorldPosition(lyricCoverWorldPos);
-    particles.getWorldQuaternion(lyricCoverWorldQuat);
+    // Without a cover, around the middle of the scene.
+    lyricCoverWorldPos.set(0, 0, 0);
+    lyricCoverWorldQuat.identity();
+    particles?.getWorldPosition(lyricCoverWorldPos);
+    particles?.getWorldQuaternion(lyricCoverWorldQuat);
     setStageLyricViewBasisFromCameraOrQuaternion(lyricCoverWorldQuat);
     group.position.copy(applyStageLyricLayoutOffset(lyricCoverWorldPos, x, y, z));
     group.quaternion.copy(stageLyricTargetQuaternion(lyricCoverWorldQuat, tiltX, tiltY));

@@ -17,7 +17,7 @@ var lyricKaraokeMeasureCtx: CanvasRenderingContext2D | null = null;
 function getLyricLineProgress(line?: LyricLine | null, nextLine?: LyricLine | null, now = 0): number {
   if (!line) return 0;
   return lyricLineHasNativeKaraoke(line)
-    ? wordTimedLyricProgress(line, Math.max(0, now || 0))
+    ? wordTimedLyricProgress(line, Math.max(0, Number(now) || 0))
     : sweptLyricProgress(line, nextLine, now + 0.02);
 }
 
@@ -44,11 +44,10 @@ function wordTimedLyricProgress(line: LyricLine, time: number): number {
 }
 
 function sweptLyricProgress(line: LyricLine, nextLine: LyricLine | null | undefined, time: number): number {
+  const start = line.t || 0;
   const end =
-    nextLine && nextLine.t > line.t
-      ? nextLine.t
-      : Math.min(audio?.duration || time + 4, line.t + (line.duration || 4.8));
-  return visualEase((time - line.t) / Math.max(0.75, end - line.t));
+    nextLine && nextLine.t > start ? nextLine.t : Math.min(audio?.duration || time + 4, start + (line.duration || 4.8));
+  return visualEase((time - start) / Math.max(0.75, end - start));
 }
 
 function lyricKaraokeWordRanges(line?: LyricLine | null): LyricWordRange[] | null {

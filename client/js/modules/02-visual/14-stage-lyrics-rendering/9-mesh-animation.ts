@@ -81,9 +81,9 @@ function blendLyricMeshMotion(mesh: LyricMesh): void {
       state.progressPreviewHoldRotationZ = mesh.rotation.z;
     }
   } else {
-    const from = state.progressPreviewMotionLocked ? 0 : (state.progressPreviewMotionBlend ?? 1);
+    const from = state.progressPreviewMotionLocked ? 0 : state.progressPreviewMotionBlend;
     state.progressPreviewMotionLocked = false;
-    blend = Math.min(1, from + stageLyricFrame.dt / 0.32);
+    blend = Number.isFinite(from) ? Math.min(1, from! + stageLyricFrame.dt / 0.32) : 1;
   }
   state.progressPreviewMotionBlend = lyricRowOptions.motionBlend = blend;
 }
@@ -300,7 +300,7 @@ function tickLyricSparks(state: LyricMeshState, solar: number): void {
   setLyricSparkColor(data, lyricSparkTint.copy(lyricSunHotColor).lerp(lyricSunColor, 0.22 + 0.18 * solar));
 
   sparks.visible = fx.lyricGlowParticles || getLyricSparkOpacity(data) > 0.015;
-  if (sparks.visible && data.basePositions) driftLyricSparks(data);
+  if (data.basePositions) driftLyricSparks(data);
 }
 
 function driftLyricSparks(data: LyricMeshData): void {
