@@ -51,7 +51,7 @@ async function fetchLyric(song: Song, token: number, attempt = 0): Promise<void>
 
 /** Nothing when another track has started since. */
 function applyFetchedLyricResponse(
-  song: Song,
+  song: Song | null,
   token: number,
   reply?: LyricReply | null,
   { persist = true } = {},
@@ -63,6 +63,7 @@ function applyFetchedLyricResponse(
   const { lines, hasNativeKaraoke, timingSource, translationLines, translationSource } = result;
   setOriginalLyricsState(lines, hasNativeKaraoke, timingSource, translationLines, translationSource);
   applyPreferredLyricsForCurrent();
+  if (!song) return result;
   scheduleNeteaseLyricTranslationFallback(song, token, result);
   if (result.usableLyric && persist) writePersistentLyricCache(song, merged);
   return result;

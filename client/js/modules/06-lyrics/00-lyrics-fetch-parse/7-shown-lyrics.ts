@@ -143,9 +143,9 @@ function lyricLineSignaturePart(line: LyricLine): string {
 
 // ---- Hand-over to the stage, which draws the lines frame by frame ----
 
-function renderLyrics(options: LyricRenderOptions = {}): void {
+function renderLyrics(options?: LyricRenderOptions | null): void {
   const signature = stageLyricRenderSignatureForCurrentState();
-  if (options.preserveSame && stageLyricCanPreserveSameRender(signature)) {
+  if (options?.preserveSame && stageLyricCanPreserveSameRender(signature)) {
     markStageLyricsPlaybackResume(options.reason || 'preserve-same-lyrics');
     return;
   }
