@@ -32,6 +32,13 @@ test('a queue item sounds, shows itself, and its end leads on to the next', asyn
 
   await page.evaluate(() => void (audio!.currentTime = audio!.duration - 0.2));
   await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+
+  // A cleared queue lets the track end, and the player rests.
+  await page.evaluate(() => {
+    clearQueue();
+    audio!.currentTime = audio!.duration - 0.2;
+  });
+  await expect.poll(() => page.evaluate(() => [audio!.ended, playing])).toEqual([true, false]);
 });
 
 test('a start that a newer one overtook leaves no trace, even when it fails', async ({ page }) => {

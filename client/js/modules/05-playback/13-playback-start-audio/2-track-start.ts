@@ -347,6 +347,11 @@ function continueAfterTrackEnd(media: HTMLMediaElement, token: number): void {
     return;
   }
   finalizeListenSession(true);
+  if (!playQueue.length) {
+    // The queue was cleared while the track played. Its events no longer count as the current item's.
+    syncPlaybackStateFromAudioEvent('ended');
+    return;
+  }
   if (playAlbumGaplessNextOnEnded(token)) return;
   setTimeout(() => {
     if (playMode === 'single') playQueueAt(currentIdx, { autoRepeat: true, suppressPlayFailureNotice: true });
