@@ -392,11 +392,12 @@ function listenDayKey(timestamp?: number): string {
 // ---- The report ----
 
 /** Sent once, even while the page closes. Nobody waits for the answer. */
-function reportListenSession(record: ListenRecord, { song }: ListenSession, durationMs: number): void {
-  const { cover, source, provider, duration, ...identity } = song;
+function reportListenSession(record: ListenRecord | null, session: ListenSession | null, durationMs: number): void {
+  if (!record || !session) return;
+  const { cover, source, provider, duration, ...identity } = session.song;
   const body = {
     sessionId: record.sessionId,
-    provider: listenReportProvider(song),
+    provider: listenReportProvider(session.song),
     song: identity,
     listenMs: record.listenMs,
     durationMs: Math.max(0, durationMs),
