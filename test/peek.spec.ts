@@ -109,6 +109,13 @@ test('beside another display only a pointer that stays opens the playlist panel'
   expect(await peeking(page)).toBe('');
   await page.waitForTimeout(250);
   expect(await peeking(page)).toBe('playlist-panel');
+
+  // Once the panel has come in, the way back to the other display closes it.
+  await expect(async () => {
+    await page.mouse.move(3, 300);
+    await page.mouse.move(2, 300);
+    expect(await peeking(page)).toBe('');
+  }).toPass();
 });
 
 test('search waits for new glass only briefly, and not at all once it has been sent away', async ({ page }) => {
@@ -133,6 +140,12 @@ test('search waits for new glass only briefly, and not at all once it has been s
     return { atOnce, sentAway, later: shows() };
   });
   expect(result).toEqual({ atOnce: false, sentAway: false, later: true });
+});
+
+test('the keyboard finds the search field while its bar waits above the window', async ({ page }) => {
+  await openEdges(page);
+  await page.locator('#search-input').focus();
+  await expect.poll(() => peeking(page)).toBe('search-area');
 });
 
 test('the search bar stays while its field is in use', async ({ page }) => {

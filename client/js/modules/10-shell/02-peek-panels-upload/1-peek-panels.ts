@@ -326,12 +326,9 @@ function updatePlaylistPeek(e: MouseEvent): boolean {
     const focusRight = box.right + (seamGuarded ? 30 : 42);
     // Between the edge and the panel.
     const inBridge =
-      !atSeam &&
-      x >= 0 &&
-      x <= focusRight &&
-      y >= Math.max(0, box.top - 34) &&
-      y <= Math.min(innerHeight, box.bottom + 34);
-    held ||= inBridge || isNearBox(x, y, box, 26, 28, 30, 30);
+      x >= 0 && x <= focusRight && y >= Math.max(0, box.top - 34) && y <= Math.min(innerHeight, box.bottom + 34);
+    // At the seam the pointer is on its way to the other display.
+    held ||= !atSeam && (inBridge || isNearBox(x, y, box, 26, 28, 30, 30));
     if (!held && panel.classList.contains('peek') && !peekTimers.pl) {
       const arriving = isPlaylistPanelOpening(panel) && x < focusRight;
       const outside = !arriving && (atSeam || x > box.right + (seamGuarded ? 28 : 46));
@@ -339,8 +336,7 @@ function updatePlaylistPeek(e: MouseEvent): boolean {
     }
   }
   if (held && (peekTimers.pl || !panel.matches('.peek, .show'))) setPeek(panel, true, 'pl');
-  const focused = held || isFullscreenPlaylistFocusHeld(x, y);
-  return focused && !atSeam;
+  return held || isFullscreenPlaylistFocusHeld(x, y);
 }
 
 function chooseFocusZone(e: MouseEvent, atPlaylist: boolean): void {
