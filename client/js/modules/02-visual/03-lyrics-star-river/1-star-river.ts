@@ -43,6 +43,7 @@ void main() {
   vec4 seen = modelViewMatrix * vec4(p, 1.0);
   float size = (0.030 + 0.040 * hash(12.0 * seed) + 0.024 * vGlow + 0.010 * uBeat) * (1.0 + 0.18 * uBass);
   gl_Position = projectionMatrix * seen;
+  // Large enough to be seen behind the text.
   gl_PointSize = clamp(size * uPixel * 280.0 / max(0.45, -seen.z), 2.0, 7.2);
 }
 `;

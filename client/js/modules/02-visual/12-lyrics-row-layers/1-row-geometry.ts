@@ -145,7 +145,8 @@ function lyricNearestPrimaryLineIndexForVirtual(virtualIndex: number, fallbackLi
   }
   const before = Math.max(0, low - 1);
   const distance = (index: number) => Math.abs(lyricPrimaryVirtualIndex(index) - virtualIndex);
-  return distance(before) <= distance(low) ? before : low;
+  // Sums of slot steps are a rounding error off.
+  return distance(before) <= distance(low) + 1e-9 ? before : low;
 }
 
 // ---- Depth and size ----
