@@ -3,9 +3,22 @@
 
 type BeatEvent = any;
 type BeatMap = any;
+type FxArchiveSnapshot = Record<string, any>;
 type LocalBeatCacheEntry = any;
 type PlaylistCoverRecord = any;
+/** The desktop host's answer to a wish to enter or leave the full-desktop mode. */
+interface WallpaperModeOutcome {
+  ok: boolean;
+  /** Whether the mode is on now. */
+  enabled: boolean;
+  error?: string;
+  /** A newer request has been made since. */
+  rendererStale?: boolean;
+}
 
+/** The colour input that the colour lab edits, null while it's closed. */
+var colorLabState: { picker: HTMLInputElement | null } = { picker: null };
+var desktopWallpaperRuntimeState = { supported: true };
 var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
@@ -33,15 +46,29 @@ var wallpaperEngineNativeSessionId: any;
 
 function activateHomeWallpaperPreview(..._: unknown[]): void {}
 function applyDesktopLyricsState(..._: unknown[]): void {}
+function applyFxArchiveSnapshot(_snapshot: unknown): boolean {
+  return false;
+}
 function applyPodcastDjProfileFromMap(..._: unknown[]): void {}
 function applySkullCameraPose(..._: unknown[]): void {}
 function applyStartupStarfieldPreset(..._: unknown[]): void {}
-function applyWallpaperModeState(..._: unknown[]): void {}
+function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
+  fx.wallpaperMode = false;
+  return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
+}
 function beatMapSongKey(..._: unknown[]): string {
   return '';
 }
+/** Binds the colour lab's own field, sliders and presets, and the press outside that closes it. */
+function bindColorLabControls(): void {}
+function bindColorLabPicker(_picker: HTMLInputElement): void {}
+function bindColorLabRows(): void {}
 function bindFxPanel(..._: unknown[]): void {}
+function bindHotkeySettings(): void {}
 function cancelLocalBeatAnalysis(..._: unknown[]): void {}
+function captureFxArchiveSnapshot(): FxArchiveSnapshot {
+  return {};
+}
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
 function clearShelfPreviewOnPointerExit(..._: unknown[]): void {}
 function clearSkullPresetResidue(..._: unknown[]): void {}
@@ -52,6 +79,12 @@ function closeUploadTip(..._: unknown[]): void {}
 function closeUserModal(..._: unknown[]): void {}
 function customBackgroundUsesAlbumCover(..._: unknown[]): boolean {
   return false;
+}
+function desktopInteractionHotkeyHint(): string {
+  return '';
+}
+function desktopWallpaperErrorLabel(_error: unknown): string {
+  return '无法进入完整桌面模式';
 }
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function goHome(..._: unknown[]): void {}
@@ -75,6 +108,7 @@ function isSideShelfFocusHit(..._: unknown[]): boolean {
 function isSkullShelfCompositionActive(..._: unknown[]): boolean {
   return false;
 }
+function liftFxFloatingPopups(): void {}
 function loadHomeDiscover(..._: unknown[]): Promise<void> {
   return Promise.resolve();
 }
@@ -93,6 +127,7 @@ function placeFxFloatingPanel(..._: unknown[]): void {}
 function prepareLocalBeatAnalysis(..._: unknown[]): void {}
 function prewarmHomeWallpaperPreview(..._: unknown[]): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
+function readBackgroundMediaFile(_file: File): void {}
 function readBeatDiskCache(..._: unknown[]): Promise<BeatMap | null> {
   return Promise.resolve(null);
 }
@@ -105,19 +140,36 @@ function readLocalBeatMapCache(..._: unknown[]): Record<string, LocalBeatCacheEn
 function readLocalBeatPrefs(..._: unknown[]): Record<string, 'mr' | 'dj'> {
   return {};
 }
+function refreshSonicAudioMonitorUi(): void {}
 function renderHomeDiscover(..._: unknown[]): void {}
+function renderUserFxArchives(): void {}
+function repositionFxFloatingPanels(): void {}
 function resetSkullPresetView(..._: unknown[]): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
 function scheduleBeatAnalysis(..._: unknown[]): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function scheduleTamskethAutoMixPrepare(..._: unknown[]): void {}
+function setCamMode(_mode: string): void {}
+function setCustomBackgroundColor(_color: string, _silent?: boolean, _custom?: boolean): void {}
+function setForegroundFpsMode(_mode: string): void {}
+function setHomeAccentColor(_color: string, _silent?: boolean): void {}
 function setHomeControlsLocked(..._: unknown[]): void {}
+function setHomeIconColor(_color: string, _silent?: boolean): void {}
 function setImmersiveMode(..._: unknown[]): void {}
+function setPerformanceBackgroundMode(_mode: string): void {}
+function setPerformanceQualityMode(_mode: string): void {}
 function setRange(..._: unknown[]): void {}
+function setShelfAccentColor(_color: string, _silent?: boolean): void {}
+function setShelfCameraMode(_mode: string): void {}
 function setShelfMode(..._: unknown[]): void {}
 function setShelfPinnedOpen(..._: unknown[]): void {}
+function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}
+function setSonicGroundColor(_key: string, _color: string, _silent?: boolean): void {}
+function setSonicWorkshopRegionColorFromPicker(_region: string, _color: string, _silent?: boolean): void {}
+function setUiAccentColor(_color: string, _silent?: boolean): void {}
+function setVisualIconColor(_color: string, _silent?: boolean): void {}
 function setVisualTintAuto(..._: unknown[]): void {}
 function setVisualTintCustom(..._: unknown[]): void {}
 function shelfPreviewIsVisible(..._: unknown[]): boolean {
@@ -138,6 +190,7 @@ function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
 function showBeatChip(..._: unknown[]): void {}
 function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
+function sonicAudioNormalizeFx(_settings?: FxSettings): void {}
 function stepSonicAudioMonitor(..._: unknown[]): void {}
 function suppressShelfPreviewForPlaybackSwitch(..._: unknown[]): void {}
 function switchPlaybackVisualToNadri(..._: unknown[]): void {}
@@ -155,17 +208,26 @@ function toggleFullscreen(..._: unknown[]): void {}
 function toggleFxPanel(..._: unknown[]): void {}
 function toggleImmersiveMode(..._: unknown[]): void {}
 function updateCustomBackgroundControls(..._: unknown[]): void {}
+function updateDesktopLyricsFpsControls(): void {}
+function updateDevelopmentFxControls(): void {}
 function updateEmptyHomeVisibility(..._: unknown[]): boolean {
   return false;
 }
+function updateHomeAccentControls(): void {}
+function updateIconAccentControls(): void {}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}
+function updatePerformanceControls(): void {}
 function updateShelfCardHoverSelection(..._: unknown[]): void {}
+function updateShelfControlUi(): void {}
 function updateShelfHoverCueFromPointer(..._: unknown[]): void {}
 function updateSkullParticleLayer(..._: unknown[]): void {}
 function updateSonicGroundColorControls(..._: unknown[]): void {}
 function updateSonicSeriesControlVisibility(..._: unknown[]): void {}
 function updateSonicWorkshopColorControls(..._: unknown[]): void {}
+function updateUiAccentControls(): void {}
+function updateVisualTintControls(): void {}
+function updateWallpaperFpsControls(): void {}
 function waitForHomeDiscoverIdle(..._: unknown[]): Promise<void> {
   return Promise.resolve();
 }
