@@ -127,7 +127,7 @@ test('a host that shows the window outweighs a hidden page, and "keep" outweighs
 test('trimming drops the oldest entries but spares what is in use', async ({ page }) => {
   await openPlayer(page);
   const left = await page.evaluate(() => {
-    for (let i = 0; i < 200; i++) playlistCoverCache[`cover-${i}`] = { loading: i < 30 };
+    for (let i = 0; i < 200; i++) playlistCoverCache[`cover-${i}`] = { loading: i < 30 } as PlaylistCoverRecord;
     const dropped = trimRuntimeCaches();
     const keys = Object.keys(playlistCoverCache);
     return { dropped, count: keys.length, loading: keys.includes('cover-0'), firstOther: keys[30] };

@@ -5,7 +5,6 @@ type BeatEvent = any;
 type BeatMap = any;
 type FxArchiveSnapshot = Record<string, any>;
 type LocalBeatCacheEntry = any;
-type PlaylistCoverRecord = any;
 /** The desktop host's answer to a wish to enter or leave the full-desktop mode. */
 interface WallpaperModeOutcome {
   ok: boolean;
@@ -24,10 +23,6 @@ var handLmLastSeen: any;
 var handLmSmooth: any;
 var scheduledBeatFlag = false;
 var scheduledBeatPulse = 0;
-var shelfHoverCue: any;
-var shelfManager: any;
-var shelfPinnedOpen: any;
-var shelfVisibility: any;
 var SKULL_PRESET_INDEX: any;
 var skullBeatFlash: any;
 var skullLyricMouthForward: any;
@@ -70,7 +65,6 @@ function captureFxArchiveSnapshot(): FxArchiveSnapshot {
   return {};
 }
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
-function clearShelfPreviewOnPointerExit(..._: unknown[]): void {}
 function clearSkullPresetResidue(..._: unknown[]): void {}
 function closeLocalBeatModal(..._: unknown[]): void {}
 function closeLoginModal(..._: unknown[]): void {}
@@ -99,9 +93,6 @@ function idleGuidePointerUp(..._: unknown[]): void {}
 function idleGuideWheel(..._: unknown[]): void {}
 function initIdleGuideCanvas(..._: unknown[]): void {}
 function initUpdatePreview(..._: unknown[]): void {}
-function isPortraitShelfViewport(..._: unknown[]): boolean {
-  return false;
-}
 function isSideShelfFocusHit(..._: unknown[]): boolean {
   return false;
 }
@@ -163,7 +154,6 @@ function setRange(..._: unknown[]): void {}
 function setShelfAccentColor(_color: string, _silent?: boolean): void {}
 function setShelfCameraMode(_mode: string): void {}
 function setShelfMode(..._: unknown[]): void {}
-function setShelfPinnedOpen(..._: unknown[]): void {}
 function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}
 function setSonicGroundColor(_key: string, _color: string, _silent?: boolean): void {}
@@ -172,9 +162,6 @@ function setUiAccentColor(_color: string, _silent?: boolean): void {}
 function setVisualIconColor(_color: string, _silent?: boolean): void {}
 function setVisualTintAuto(..._: unknown[]): void {}
 function setVisualTintCustom(..._: unknown[]): void {}
-function shelfPreviewIsVisible(..._: unknown[]): boolean {
-  return false;
-}
 function shouldForceEmptyHomeAfterSplash(..._: unknown[]): boolean {
   return false;
 }
@@ -192,7 +179,6 @@ function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
 function sonicAudioNormalizeFx(_settings?: FxSettings): void {}
 function stepSonicAudioMonitor(..._: unknown[]): void {}
-function suppressShelfPreviewForPlaybackSwitch(..._: unknown[]): void {}
 function switchPlaybackVisualToNadri(..._: unknown[]): void {}
 function syncBeatMapPlaybackCursor(..._: unknown[]): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
@@ -220,7 +206,6 @@ function updateLoginProviderUi(..._: unknown[]): void {}
 function updatePerformanceControls(): void {}
 function updateShelfCardHoverSelection(..._: unknown[]): void {}
 function updateShelfControlUi(): void {}
-function updateShelfHoverCueFromPointer(..._: unknown[]): void {}
 function updateSkullParticleLayer(..._: unknown[]): void {}
 function updateSonicGroundColorControls(..._: unknown[]): void {}
 function updateSonicSeriesControlVisibility(..._: unknown[]): void {}
