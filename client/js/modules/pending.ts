@@ -3,7 +3,6 @@
 
 type BeatEvent = any;
 type BeatMap = any;
-type FxArchiveSnapshot = Record<string, any>;
 type LocalBeatCacheEntry = any;
 /** The desktop host's answer to a wish to enter or leave the full-desktop mode. */
 interface WallpaperModeOutcome {
@@ -41,9 +40,6 @@ var wallpaperEngineNativeSessionId: any;
 
 function activateHomeWallpaperPreview(..._: unknown[]): void {}
 function applyDesktopLyricsState(..._: unknown[]): void {}
-function applyFxArchiveSnapshot(_snapshot: unknown): boolean {
-  return false;
-}
 function applyPodcastDjProfileFromMap(..._: unknown[]): void {}
 function applySkullCameraPose(..._: unknown[]): void {}
 function applyStartupStarfieldPreset(..._: unknown[]): void {}
@@ -58,12 +54,8 @@ function beatMapSongKey(..._: unknown[]): string {
 function bindColorLabControls(): void {}
 function bindColorLabPicker(_picker: HTMLInputElement): void {}
 function bindColorLabRows(): void {}
-function bindFxPanel(..._: unknown[]): void {}
 function bindHotkeySettings(): void {}
 function cancelLocalBeatAnalysis(..._: unknown[]): void {}
-function captureFxArchiveSnapshot(): FxArchiveSnapshot {
-  return {};
-}
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
 function clearSkullPresetResidue(..._: unknown[]): void {}
 function closeLocalBeatModal(..._: unknown[]): void {}
@@ -118,6 +110,7 @@ function placeFxFloatingPanel(..._: unknown[]): void {}
 function prepareLocalBeatAnalysis(..._: unknown[]): void {}
 function prewarmHomeWallpaperPreview(..._: unknown[]): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
+function pushWallpaperState(_force?: boolean): void {}
 function readBackgroundMediaFile(_file: File): void {}
 function readBeatDiskCache(..._: unknown[]): Promise<BeatMap | null> {
   return Promise.resolve(null);
@@ -148,9 +141,9 @@ function setHomeAccentColor(_color: string, _silent?: boolean): void {}
 function setHomeControlsLocked(..._: unknown[]): void {}
 function setHomeIconColor(_color: string, _silent?: boolean): void {}
 function setImmersiveMode(..._: unknown[]): void {}
+function setParticleLyricsSilently(_on: boolean): void {}
 function setPerformanceBackgroundMode(_mode: string): void {}
 function setPerformanceQualityMode(_mode: string): void {}
-function setRange(..._: unknown[]): void {}
 function setShelfAccentColor(_color: string, _silent?: boolean): void {}
 function setShelfCameraMode(_mode: string): void {}
 function setShelfMode(..._: unknown[]): void {}
@@ -191,7 +184,6 @@ function tickBeatMap(..._: unknown[]): void {}
 function tickPodcastDjBeatMap(..._: unknown[]): void {}
 function tickTamskethAutoMix(..._: unknown[]): void {}
 function toggleFullscreen(..._: unknown[]): void {}
-function toggleFxPanel(..._: unknown[]): void {}
 function toggleImmersiveMode(..._: unknown[]): void {}
 function updateCustomBackgroundControls(..._: unknown[]): void {}
 function updateDesktopLyricsFpsControls(): void {}

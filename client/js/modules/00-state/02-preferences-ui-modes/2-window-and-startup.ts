@@ -12,13 +12,13 @@ function syncPreferenceSegment(id: string, attribute: string, value: string) {
 }
 
 // Hands the value of a pressed button to `choose`. Tells whether the control was there and not yet bound.
-function bindPreferenceSegment(id: string, attribute: string, choose: (value: string | null) => void) {
+function bindPreferenceSegment(id: string, attribute: string, choose: (value: string) => void) {
   const segment = document.getElementById(id);
   if (!segment || segment.dataset.bound) return false;
   segment.dataset.bound = 'true';
   segment.addEventListener('click', event => {
     const button = (event.target as Element).closest(`[${attribute}]`);
-    if (button) choose(button.getAttribute(attribute));
+    if (button) choose(button.getAttribute(attribute)!);
   });
   return true;
 }
@@ -47,7 +47,7 @@ async function sendCloseBehaviorToHost(value: CloseBehavior) {
 }
 
 function bindCloseBehaviorControls() {
-  const choose = (value: string | null) => setCloseBehaviorPreference(value, { toast: true });
+  const choose = (value: string) => setCloseBehaviorPreference(value, { toast: true });
   if (bindPreferenceSegment('close-behavior-seg', 'data-close-behavior', choose)) syncCloseBehaviorUi();
 }
 
@@ -85,7 +85,7 @@ function setStartupResumeModePreference(value: unknown, opts: PreferenceOptions 
 }
 
 function bindStartupResumeModeControls() {
-  const choose = (value: string | null) => setStartupResumeModePreference(value, { toast: true });
+  const choose = (value: string) => setStartupResumeModePreference(value, { toast: true });
   if (bindPreferenceSegment('startup-resume-mode-seg', 'data-startup-resume-mode', choose)) syncStartupResumeModeUi();
 }
 

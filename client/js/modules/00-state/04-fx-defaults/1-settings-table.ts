@@ -5,6 +5,8 @@ interface FxField<T> {
   default: T;
   /** Turns a stored value (undefined when absent) into a valid one; `all` is the record that it was stored in. */
   read: (stored: any, all: any) => T;
+  /** What a plain number is limited to. */
+  range?: readonly [min: number, max: number];
 }
 
 type FxSettings = { -readonly [K in keyof typeof fxFields]: (typeof fxFields)[K]['default'] };
@@ -110,7 +112,7 @@ const fxFields = {
 
   // Desktop lyrics and full-desktop mode
   desktopLyrics: fxOff(false),
-  desktopLyricsSize: fxField(1.0, v => clampRange(Number(v) || 1.0, 0.72, 1.55)),
+  desktopLyricsSize: fxField(1.0, v => clampRange(Number(v) || 1.0, 0.72, 1.55), [0.72, 1.55]),
   desktopLyricsOpacity: fxRange(0.92, 0.28, 1),
   desktopLyricsY: fxRange(0.76, 0.08, 0.92), // fraction of the screen height
   desktopLyricsClickThrough: fxOff(false),
@@ -270,26 +272,26 @@ function readFxSettings(source: any, keys = Object.keys(fxFields) as readonly Fx
   return Object.fromEntries(keys.map(key => [key, fxFields[key].read(source[key], source)]));
 }
 
-function fxField<T>(initial: T, read: FxField<T>['read']): FxField<T> {
-  return { default: initial, read };
+function fxField<T>(initial: T, read: FxField<T>['read'], range?: FxField<T>['range']): FxField<T> {
+  return { default: initial, read, range };
 }
 
 /** What doesn't convert to a number becomes the fallback; null and the empty text count as 0. */
 function fxNumber(initial: number, min: number, max: number): FxField<number> {
-  return fxField(initial, v => layoutNumber(v, initial, min, max));
+  return fxField(initial, v => layoutNumber(v, initial, min, max), [min, max]);
 }
 
 function fxInteger(initial: number, min: number, max: number, fallback = initial): FxField<number> {
-  return fxField(initial, v => layoutInteger(v, fallback, min, max));
+  return fxField(initial, v => layoutInteger(v, fallback, min, max), [min, max]);
 }
 
 /** As `fxNumber`, but null also takes the default. */
 function fxRange(initial: number, min: number, max: number): FxField<number> {
-  return fxField(initial, v => layoutNumber(v ?? initial, initial, min, max));
+  return fxField(initial, v => layoutNumber(v ?? initial, initial, min, max), [min, max]);
 }
 
 function fxWholeRange(initial: number, min: number, max: number): FxField<number> {
-  return fxField(initial, v => layoutInteger(v ?? initial, initial, min, max));
+  return fxField(initial, v => layoutInteger(v ?? initial, initial, min, max), [min, max]);
 }
 
 /** True unless stored as false. */
