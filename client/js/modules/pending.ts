@@ -85,9 +85,6 @@ function idleGuidePointerUp(..._: unknown[]): void {}
 function idleGuideWheel(..._: unknown[]): void {}
 function initIdleGuideCanvas(..._: unknown[]): void {}
 function initUpdatePreview(..._: unknown[]): void {}
-function isSideShelfFocusHit(..._: unknown[]): boolean {
-  return false;
-}
 function isSkullShelfCompositionActive(..._: unknown[]): boolean {
   return false;
 }
@@ -146,7 +143,10 @@ function setPerformanceBackgroundMode(_mode: string): void {}
 function setPerformanceQualityMode(_mode: string): void {}
 function setShelfAccentColor(_color: string, _silent?: boolean): void {}
 function setShelfCameraMode(_mode: string): void {}
-function setShelfMode(..._: unknown[]): void {}
+function setShelfMode(mode: ShelfMode, ..._: unknown[]): void {
+  fx.shelf = mode;
+  shelfManager.setMode(mode);
+}
 function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}
 function setSonicGroundColor(_key: string, _color: string, _silent?: boolean): void {}
@@ -196,7 +196,6 @@ function updateIconAccentControls(): void {}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}
 function updatePerformanceControls(): void {}
-function updateShelfCardHoverSelection(..._: unknown[]): void {}
 function updateShelfControlUi(): void {}
 function updateSkullParticleLayer(..._: unknown[]): void {}
 function updateSonicGroundColorControls(..._: unknown[]): void {}

@@ -163,7 +163,8 @@ function setShelfPinnedOpen(pinned: boolean, immediate?: boolean, persist?: bool
   shelfPinnedOpen = fx.shelfPinnedOpen = !!pinned;
   if (!pinned) {
     resetShelfHoverCue();
-    shelfVisibility = 0;
+    // The stage keeps its cards: they never were behind the pin.
+    if (shelfManager?.getMode() !== 'stage') shelfVisibility = 0;
     shelfManager?.clearSelected();
   }
   const listOpen = isShelfContentOpen();

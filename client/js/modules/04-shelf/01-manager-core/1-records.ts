@@ -22,27 +22,16 @@ type ShelfCardAction =
   | { kind: 'playQueue'; index: number }
   | { kind: 'empty' };
 
-/** One card in the scene. Cards are few: those that leave the window of drawn items are given to those that enter. */
-interface ShelfCard {
-  canvas: HTMLCanvasElement;
-  ctx: CanvasRenderingContext2D;
-  texture: THREE.CanvasTexture<HTMLCanvasElement>;
-  mesh: THREE.Mesh<THREE.PlaneGeometry, THREE.MeshBasicMaterial>;
+/** One card in the scene. */
+interface ShelfCard extends ShelfFace {
   item: ShelfItem;
-  // Its place among all items.
-  index: number;
   isCenter: boolean;
   selected: boolean;
-  // How far a hovered card is lifted, a decaying highlight, and how much distance dims it, each 0..1.
+  // How far a hovered card is lifted, and how much distance dims it, each 0..1.
   floatMix: number;
-  fxPulse: number;
   dofBlur: number;
   // The dimming in steps of a fifth, -1 before the card is placed.
   dofBucket: number;
-  // What the last drawing showed; empty to have it drawn anew.
-  drawKey: string;
-  // To be drawn when there's time.
-  stale: boolean;
 }
 
 /** A card under the pointer; `uv` is the place on it, from its lower left corner. */
@@ -81,3 +70,39 @@ interface ShelfManager {
   getContentList(): ShelfContentList | null;
   canInteract(): boolean;
 }
+
+/** The shelf's own state; times are seconds of the scene's clock. Everybody else goes through `shelfManager`. */
+var shelfRack = {
+  mode: 'side' as ShelfMode,
+  // There while the mode isn't "off".
+  group: null as THREE.Group | null,
+  // Those in the scene, in the items' order, from `renderedStart` on.
+  cards: [] as ShelfCard[],
+  renderedStart: -1,
+  items: readShelfItems('mine'),
+  // `centerSmooth` glides to `centerTarget`; both are places among the items.
+  centerTarget: 0,
+  centerSmooth: 0,
+  selectedIdx: -1,
+  openCardIdx: -1,
+  // Made when a card is first opened.
+  contentList: null as ShelfContentList | null,
+  sparks: null as THREE.Points<THREE.BufferGeometry, THREE.ShaderMaterial> | null,
+
+  pane: 'mine' as ShelfPane,
+  // Where each pane was left, and how far the user has scrolled past its end.
+  paneMemory: { mine: 0, fav: 0 },
+  collectionReveal: 0,
+  paneSwitchAt: -10,
+  // 1 towards the collected playlists, -1 towards the user's own.
+  paneSwitchDir: 1,
+
+  lastSig: '',
+  lastUpdate: 0,
+  lastCardRedrawAt: -10,
+  lastCardPulseBucket: -1,
+  // Until then the side shelf turns faster after the cover.
+  coverBindResumeUntil: -10,
+  // The cards that are being made in idle time, by place.
+  cardBuildQueue: null as { next: number; end: number } | null,
+};

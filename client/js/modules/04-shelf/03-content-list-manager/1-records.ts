@@ -1,16 +1,8 @@
 // The songs of an opened card, as a list in the scene: a panel and, before it, one row for each song near the middle.
 
-/** One row in the scene. Rows are few: those that leave the window of drawn songs are given to those that enter. */
-interface ShelfContentRow {
-  canvas: HTMLCanvasElement;
-  ctx: CanvasRenderingContext2D;
-  texture: THREE.CanvasTexture<HTMLCanvasElement>;
-  mesh: THREE.Mesh<THREE.PlaneGeometry, THREE.MeshBasicMaterial>;
+/** One row in the scene. */
+interface ShelfContentRow extends ShelfFace {
   song: Song;
-  // Its place in the list.
-  index: number;
-  // A decaying highlight, 0..1.
-  fxPulse: number;
   // Whether it was last drawn as the middle row, which carries the buttons.
   lastCenter: boolean;
 }
@@ -41,3 +33,42 @@ interface ShelfContentList {
   screenContainsPanel(x: number, y: number): boolean;
   playRow(row?: ShelfContentRow | null): void;
 }
+
+/** The list's own state; times are seconds of the scene's clock. Everybody else goes through its operations. */
+var shelfList = {
+  isOpen: false,
+  // Raised by every opening and closing: what was asked for before no longer counts.
+  requestToken: 0,
+  title: '',
+  kind: 'playlist' as 'playlist' | 'podcast',
+  // The card that was opened.
+  card: null as ShelfCard | null,
+
+  tracks: [] as Song[],
+  // The keys of `tracks`: a further page adds no song twice.
+  trackKeys: new Set<string>(),
+  // Where the pages come from; podcast collections have only one.
+  source: null as PlaylistQueueSource | null,
+  nextOffset: 0,
+  totalCount: 0,
+  hasMore: false,
+  loadingMore: false,
+  // Until then, in milliseconds of the page's clock, a page that has failed isn't asked for again.
+  retryAt: 0,
+  warmTimer: 0,
+  // Around which place, in a list of which length, covers were last asked for.
+  coversAskedAt: { center: -1, count: 0 },
+
+  group: null as THREE.Group | null,
+  panel: null as ReturnType<typeof makeShelfPlane> | null,
+  rows: [] as ShelfContentRow[],
+  renderedStart: -1,
+  centerTarget: 0,
+  centerSmooth: 0,
+  panelDirty: true,
+  rowsDirty: true,
+  loadingDrawnAt: -10,
+  rowsCheckedAt: -10,
+  openAnimAt: -10,
+  rowAnimAt: -10,
+};

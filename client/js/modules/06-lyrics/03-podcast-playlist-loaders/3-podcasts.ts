@@ -63,13 +63,14 @@ async function queuePodcastPrograms(
   reason: string,
   title: string,
   autoplay?: boolean,
+  startIndex = 0,
 ): Promise<void> {
   cancelPlaylistQueueHydration(reason); // a playlist chosen earlier may still be on its way
   const queue = programs.map(cloneSong);
   playQueue = queue;
-  currentIdx = 0;
+  currentIdx = startIndex;
   showLoadedQueue(reason);
-  if (autoplay) await playQueueAt(0);
+  if (autoplay) await playQueueAt(startIndex);
   if (queue === playQueue) showToast(`载入: ${title}`);
 }
 
