@@ -59,6 +59,7 @@ test('the playlist panel leaves the control bar and its corner alone', async ({ 
     await page.waitForTimeout(700);
     return opened;
   };
+  await page.evaluate(() => suppressBottomControlsForShelf(0));
   expect(await opensAt(50, 512)).toBe('');
   expect(await opensAt(95, 495)).toBe('playlist-panel');
   await page.evaluate(async () => {
