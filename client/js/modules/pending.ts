@@ -143,7 +143,7 @@ function setPerformanceBackgroundMode(_mode: string): void {}
 function setPerformanceQualityMode(_mode: string): void {}
 function setShelfAccentColor(_color: string, _silent?: boolean): void {}
 function setShelfCameraMode(_mode: string): void {}
-function setShelfMode(mode: ShelfMode, ..._: unknown[]): void {
+function setShelfMode(mode: any, ..._: unknown[]): void {
   fx.shelf = mode;
   shelfManager.setMode(mode);
 }
