@@ -45,6 +45,7 @@ function applySkullCameraPose(..._: unknown[]): void {}
 function applyStartupStarfieldPreset(..._: unknown[]): void {}
 function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
   fx.wallpaperMode = false;
+  updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
 }
 function beatMapSongKey(..._: unknown[]): string {

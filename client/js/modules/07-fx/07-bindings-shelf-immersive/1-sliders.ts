@@ -140,7 +140,7 @@ function setRange(id: string, value: unknown): void {
   if (!slider) return;
   const shown = fxSliderValue(slider, value);
   slider.value = String(shown);
-  showFxSliderText(slider, shown);
+  showFxSliderValue(slider, shown);
 }
 
 function fxSliderValue(slider: HTMLInputElement, value: unknown): number {
@@ -164,7 +164,11 @@ function fxSliderDecimals(slider: HTMLInputElement): number {
   return slider.step.split('.')[1]?.length ?? 0;
 }
 
-function showFxSliderText(slider: HTMLInputElement, value = Number(slider.value)): void {
+function showFxSliderValue(slider: HTMLInputElement, value = Number(slider.value)): void {
+  const min = Number(slider.min);
+  const place = (at: number) => clamp01((at - min) / (Number(slider.max) - min));
+  slider.style.setProperty('--from', String(Math.min(place(0), place(value))));
+  slider.style.setProperty('--to', String(Math.max(place(0), place(value))));
   const output = slider.parentElement?.querySelector('output');
   if (!output) return;
   output.textContent =
@@ -185,7 +189,7 @@ function bindFxSliders(): void {
 /** Takes everything from the slider's value, as undo moves it too. */
 function followFxSlider(slider: HTMLInputElement, key: FxNumberKey): void {
   fx[key] = Number(slider.value);
-  showFxSliderText(slider);
+  showFxSliderValue(slider);
   if (key === 'lyricCustomLineCount') fx.lyricDisplayMode = 'custom';
   if (key === 'shelfAngleY') fx.shelfAngleYManual = true;
   if (key === 'backgroundOpacity') {

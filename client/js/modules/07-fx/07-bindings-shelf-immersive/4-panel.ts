@@ -42,7 +42,7 @@ function bindFxPanel(): void {
   bindFxSliders();
   bindFxColorInputs();
   bindFxSegments();
-  bindFxSwitchKeys();
+  bindFxPanelKeys();
   updateFxInputs();
   initFxConsoleSearchAndHistory();
 }
@@ -99,15 +99,17 @@ function setWallpaperFps(value: string): void {
 }
 
 // Switches aren't buttons, so that undo names them by their title alone: keys and screen readers get theirs here.
-function bindFxSwitchKeys(): void {
+function bindFxPanelKeys(): void {
   const panel = document.getElementById('fx-panel');
   if (!panel) return;
   panel.addEventListener('keydown', event => {
-    const { target, key } = event;
-    if ((key !== 'Enter' && key !== ' ') || !(target as Element).matches('.fx-toggle')) return;
+    const target = event.target as HTMLElement;
+    // The shortcuts leave a slider its keys.
+    if (event.key === 'Escape' && target.matches('input[type="range"]')) toggleFxPanel(false);
+    if ((event.key !== 'Enter' && event.key !== ' ') || !target.matches('.fx-toggle')) return;
     event.preventDefault();
     event.stopPropagation();
-    if (!event.repeat) (target as HTMLElement).click();
+    if (!event.repeat) target.click();
   });
   for (const toggle of panel.querySelectorAll('.fx-toggle')) {
     const tell = () => (toggle.ariaChecked = String(toggle.classList.contains('on')));
@@ -129,6 +131,8 @@ function toggleFxPanel(force?: boolean): void {
   if (opens) {
     panel.classList.remove('show', 'closing');
     setPeek(panel, true, 'fx');
+    // After a key, Tab goes on inside.
+    if (document.activeElement === document.body) panel.focus({ preventScroll: true });
     return;
   }
   const wasOpen = panel.matches('.peek, .show');

@@ -72,7 +72,9 @@ function fxConsoleFocusEntry(entry: FxConsoleEntry): void {
   closeFxConsolePopovers();
   requestAnimationFrame(() => {
     const moves = !matchMedia('(prefers-reduced-motion: reduce)').matches;
-    entry.element.scrollIntoView({ block: 'center', behavior: moves ? 'smooth' : 'auto' });
+    // A control of another preset is hidden: its group says so.
+    const place = entry.element.getClientRects().length ? entry.element : (group ?? entry.element);
+    place.scrollIntoView({ block: 'center', behavior: moves ? 'smooth' : 'auto' });
     const focusable = 'input:not([type="hidden"]), button, select, textarea, [tabindex]';
     const target = entry.element.matches(focusable)
       ? entry.element
