@@ -147,6 +147,7 @@ function setShelfCameraMode(_mode: string): void {}
 function setShelfMode(mode: any, ..._: unknown[]): void {
   fx.shelf = mode;
   shelfManager.setMode(mode);
+  $bottomBar?.classList.toggle('stage-mode', mode === 'stage');
 }
 function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}

@@ -6,6 +6,7 @@ var shelfReducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
 var shelfLook = readShelfLook();
 // What `shelfLook` was made from.
 var shelfLookInputs: unknown[] = [];
+var shelfWindowInputs: unknown[] = [];
 
 function readShelfLook() {
   const summon = shelfSummonSettings();
@@ -15,19 +16,24 @@ function readShelfLook() {
     summon.slide = summon.parallax = 0;
     layout.detail.intro = layout.detail.parallax = 0;
   }
-  return { summon, layout, still, settings: shelfSettings() };
+  // Large and dense screens show the faces larger than they're drawn for.
+  const resolution = clampRange(Math.round((innerHeight * devicePixelRatio) / 360) / 2, 1, 2);
+  return { summon, layout, still, resolution, settings: shelfSettings() };
 }
 
 function refreshShelfLook(): void {
   const seen = shelfLookInputs;
-  const count = SHELF_SETTING_KEYS.length;
-  let same =
-    seen[count] === innerWidth && seen[count + 1] === innerHeight && seen[count + 2] === shelfReducedMotion.matches;
-  for (let i = 0; same && i < count; i++) same = seen[i] === fx[SHELF_SETTING_KEYS[i]];
-  if (same) return;
-  for (let i = 0; i < count; i++) seen[i] = fx[SHELF_SETTING_KEYS[i]];
-  seen[count] = innerWidth;
-  seen[count + 1] = innerHeight;
-  seen[count + 2] = shelfReducedMotion.matches;
-  shelfLook = readShelfLook();
+  const windowInputs = shelfWindowInputs;
+  windowInputs[0] = innerWidth;
+  windowInputs[1] = innerHeight;
+  windowInputs[2] = devicePixelRatio;
+  windowInputs[3] = shelfReducedMotion.matches;
+  let changed = false;
+  for (let i = 0; i < SHELF_SETTING_KEYS.length + windowInputs.length; i++) {
+    const input = i < windowInputs.length ? windowInputs[i] : fx[SHELF_SETTING_KEYS[i - windowInputs.length]];
+    if (seen[i] === input) continue;
+    seen[i] = input;
+    changed = true;
+  }
+  if (changed) shelfLook = readShelfLook();
 }

@@ -1,11 +1,14 @@
 // What cards and the rows of a song list have in common: planes with a canvas for a face, a few of which show whatever
 // part of a long list is near. A face is painted when what it shows has changed, and only so many in a frame.
 
-interface ShelfFace {
+interface ShelfPlane {
   canvas: HTMLCanvasElement;
   ctx: CanvasRenderingContext2D;
   texture: THREE.CanvasTexture<HTMLCanvasElement>;
   mesh: THREE.Mesh<THREE.PlaneGeometry, THREE.MeshBasicMaterial>;
+}
+
+interface ShelfFace extends ShelfPlane {
   // The place in the list of what it shows.
   index: number;
   // A decaying highlight, 0..1.
@@ -37,7 +40,14 @@ var shelfFaceCorner = new THREE.Vector3();
 
 // ---- Planes ----
 
-function makeShelfPlane(canvasWidth: number, canvasHeight: number, width: number, height: number, opacity: number) {
+/** The canvas is painted in its own pixels, of which large screens give it more: see clearShelfFace. */
+function makeShelfPlane(
+  canvasWidth: number,
+  canvasHeight: number,
+  width: number,
+  height: number,
+  opacity: number,
+): ShelfPlane {
   const canvas = document.createElement('canvas');
   canvas.width = canvasWidth;
   canvas.height = canvasHeight;
@@ -58,7 +68,7 @@ function makeShelfPlane(canvasWidth: number, canvasHeight: number, width: number
   return { canvas, ctx, texture, mesh };
 }
 
-function disposeShelfPlane({ mesh, texture }: Pick<ShelfFace, 'mesh' | 'texture'>): void {
+function disposeShelfPlane({ mesh, texture }: ShelfPlane): void {
   mesh.removeFromParent();
   texture.dispose();
   mesh.material.dispose();
@@ -154,7 +164,7 @@ function pickShelfFace<T extends ShelfFace>(
   return null;
 }
 
-function shelfPlaneUvAt(mesh: ShelfFace['mesh'], x: number, y: number, marginX: number, marginY: number) {
+function shelfPlaneUvAt(mesh: ShelfPlane['mesh'], x: number, y: number, marginX: number, marginY: number) {
   const { width, height } = mesh.geometry.parameters;
   const xs: number[] = [];
   const ys: number[] = [];
@@ -180,6 +190,19 @@ function shelfPlaneUvAt(mesh: ShelfFace['mesh'], x: number, y: number, marginX: 
 }
 
 // ---- Drawing ----
+
+/** Empties a face of so many pixels, and gives it as many more as the screen can show. */
+function clearShelfFace({ canvas, ctx, texture }: Omit<ShelfPlane, 'mesh'>, width: number, height: number): void {
+  const { resolution } = shelfLook;
+  if (canvas.width !== width * resolution) {
+    canvas.width = width * resolution;
+    canvas.height = height * resolution;
+    ctx.scale(resolution, resolution);
+    texture.dispose(); // on the graphics card it can't grow
+  }
+  ctx.clearRect(0, 0, width, height);
+  texture.needsUpdate = true;
+}
 
 function whiteInk(alpha: number): string {
   return `rgba(255,255,255,${alpha})`;

@@ -81,11 +81,12 @@ function disposeRenderedCards(): void {
 // ---- When a face is painted ----
 
 function cardDrawSignature({ item, isCenter, selected, dofBucket }: ShelfCard): string {
-  const { accent, bgOpacity } = shelfLook.settings;
+  const { settings, resolution } = shelfLook;
+  const { accent, bgOpacity } = settings;
   const pulse = isCenter ? Math.round(6 * (bass + 0.85 * beatPulse)) : 0;
   const { type, title, sub, tag, playlistId, podcastKey, queueIndex, cover } = item;
   const content = [type, title, sub, tag, playlistId, podcastKey, queueIndex, cover, shelfCoverState(cover)];
-  return [...content, Number(isCenter), Number(selected), dofBucket, pulse, accent, bgOpacity].join('|');
+  return [...content, Number(isCenter), Number(selected), dofBucket, pulse, accent, bgOpacity, resolution].join('|');
 }
 
 /** Paints the card's face, unless it shows just that already. */
@@ -95,7 +96,6 @@ function drawShelfCard(card: ShelfCard): boolean {
   if (key === card.drawKey) return false;
   card.drawKey = key;
   paintShelfCard(card);
-  card.texture.needsUpdate = true;
   return true;
 }
 
@@ -106,12 +106,13 @@ function markCoverCardsStale(cover: string): void {
 
 // ---- The face ----
 
-function paintShelfCard({ ctx, item, isCenter, selected, dofBlur }: ShelfCard): void {
+function paintShelfCard(card: ShelfCard): void {
+  const { ctx, item, isCenter, selected, dofBlur } = card;
   const { accent, bgOpacity } = shelfLook.settings;
   const playing = isPlayingShelfItem(item);
   const W = SHELF_CARD_WIDTH;
   const H = SHELF_CARD_HEIGHT;
-  ctx.clearRect(0, 0, W, H);
+  clearShelfFace(card, W, H);
 
   traceRoundRect(ctx, 18, 18, 684, 324, 32);
   ctx.fillStyle = `rgba(0,0,0,${bgOpacity.toFixed(3)})`;
@@ -128,7 +129,7 @@ function paintShelfCard({ ctx, item, isCenter, selected, dofBlur }: ShelfCard): 
     ctx.strokeStyle = shelfAccentRgba(0.72);
     ctx.lineWidth = 2.2;
     ctx.shadowColor = shelfAccentRgba(0.58);
-    ctx.shadowBlur = 18;
+    ctx.shadowBlur = 18 * shelfLook.resolution; // in pixels, whatever the scale
     ctx.stroke();
     ctx.restore();
   }

@@ -252,8 +252,10 @@ function placeStageCard(card: ShelfCard, d: number, a: number): void {
   const near = Math.max(0, 1 - 0.16 * a);
   const paneSlide = 1 - easedShelfStep((time - shelfRack.paneSwitchAt - 0.03 * a) / 0.72);
 
+  // A phone has no room to spare beside the middle card, so there the usual place is the middle.
+  const middle = layout.stageX - (layout.portrait ? fxDefaults.shelfOffsetX : 0);
   mesh.position.set(
-    layout.stageX + d * layout.stageXStep + 0.8 * paneSlide * shelfRack.paneSwitchDir + 0.11 * px * near,
+    middle + d * layout.stageXStep + 0.8 * paneSlide * shelfRack.paneSwitchDir + 0.11 * px * near,
     layout.stageY + 0.06 * py * near,
     layout.stageZ - (a < 0.5 ? 0 : 0.55 * Math.min(2, a)) - 0.28 * paneSlide + (0.04 * py - 0.035 * px) * near,
   );

@@ -60,7 +60,7 @@ var shelfList = {
   coversAskedAt: { center: -1, count: 0 },
 
   group: null as THREE.Group | null,
-  panel: null as ReturnType<typeof makeShelfPlane> | null,
+  panel: null as ShelfPlane | null,
   rows: [] as ShelfContentRow[],
   renderedStart: -1,
   centerTarget: 0,

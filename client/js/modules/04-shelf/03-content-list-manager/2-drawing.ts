@@ -70,7 +70,7 @@ function drawShelfPanel(): void {
   const { bgOpacity } = shelfLook.settings;
   const [W, H] = SHELF_PANEL_CANVAS;
   const black = (alpha: number) => `rgba(0,0,0,${alpha.toFixed(3)})`;
-  ctx.clearRect(0, 0, W, H);
+  clearShelfFace(panel, W, H);
   traceRoundRect(ctx, 24, 28, 852, 968, 34);
   ctx.fillStyle = diagonalGradient(
     ctx,
@@ -111,16 +111,16 @@ function drawShelfPanel(): void {
     [1, shelfAccentRgba(0)],
   );
   ctx.fillRect(72, 154, 756, 2);
-  panel.texture.needsUpdate = true;
 }
 
 // ---- Rows ----
 
 function contentRowSignature({ song, index, lastCenter }: ShelfContentRow): string {
-  const { accent, bgOpacity } = shelfLook.settings;
+  const { settings, resolution } = shelfLook;
+  const { accent, bgOpacity } = settings;
   const cover = songCoverSrc(song, 80);
   const content = [index, song.id, song.type, song.name, song.artist, cover, shelfCoverState(cover)];
-  return [...content, lastCenter, lastCenter && isSongLiked(song), accent, bgOpacity].join('|');
+  return [...content, lastCenter, lastCenter && isSongLiked(song), accent, bgOpacity, resolution].join('|');
 }
 
 /** Paints the row's face, unless it shows just that already. */
@@ -131,7 +131,6 @@ function drawContentRow(row: ShelfContentRow): boolean {
   if (key === row.drawKey && !loading) return false;
   row.drawKey = key;
   paintContentRow(row);
-  row.texture.needsUpdate = true;
   return true;
 }
 
@@ -141,7 +140,7 @@ function paintContentRow(row: ShelfContentRow): void {
   const radio = isPodcastRadioEntry(song);
   const playable = isPlayableEntry(song);
   const ready = playable || radio;
-  ctx.clearRect(0, 0, W, H);
+  clearShelfFace(row, W, H);
   paintContentRowGround(ctx, lastCenter);
 
   ctx.fillStyle = lastCenter ? shelfAccentRgba(0.95) : whiteInk(0.34);
@@ -203,7 +202,7 @@ function paintContentRowGround(ctx: CanvasRenderingContext2D, isCenter: boolean)
       );
   if (isCenter) {
     ctx.shadowColor = shelfAccentRgba(0.2);
-    ctx.shadowBlur = 18;
+    ctx.shadowBlur = 18 * shelfLook.resolution;
   }
   ctx.fill();
   ctx.restore();

@@ -127,7 +127,16 @@ function placeShelfDetail(group: THREE.Group): void {
     rotation.y += (0.82 * field.y + pose.ry + 0.018 * entry + 0.014 * px * pull - rotation.y) * 0.16;
     rotation.z += (0.7 * field.z - rotation.z) * 0.14;
   }
-  group.scale.setScalar(pose.scale * (1 - 0.035 * entry) * (mode === 'skull' ? 1 - 0.02 * entry : 1));
+  const scale = mode === 'camera' ? Math.min(pose.scale, widestShelfDetail()) : pose.scale;
+  group.scale.setScalar(scale * (1 - 0.035 * entry) * (mode === 'skull' ? 1 - 0.02 * entry : 1));
+}
+
+/** The scale at which the middle row, buttons and all, still fits a phone's width. */
+function widestShelfDetail(): number {
+  const { portrait, detail } = shelfLook.layout;
+  if (!portrait) return Infinity;
+  const viewWidth = 2 * Math.tan((camera.fov * Math.PI) / 360) * camera.aspect * 4.5;
+  return (0.9 * viewWidth) / (SHELF_ROW_SIZE[0] * detail.rowScale);
 }
 
 /** Puts the list a fixed way ahead of the camera, a little right of the line of sight; it slides in from the right. */
@@ -146,7 +155,9 @@ function placeDynamicDetailFromCamera(pose: ShelfDetailPose, intro: number, px: 
     (portrait ? 0.02 : narrow ? 0.06 : 0.1) +
     clampRange(0.08 * (pose.x - SHELF_DETAIL_BASE.x), -0.24, 0.24) +
     entry * (portrait ? 0.34 : 0.46) +
-    px * (portrait ? 0.045 : 0.055) * pull;
+    px * (portrait ? 0.045 : 0.055) * pull +
+    // The tilt carries the rows to the left, where a phone would cut them off.
+    (portrait ? widestShelfDetail() * (0.04 - 0.62 * Math.sin(pose.ry)) : 0);
   const up =
     (portrait ? -0.06 : -0.04) +
     clampRange(0.08 * (pose.y - SHELF_DETAIL_BASE.y), -0.16, 0.16) -

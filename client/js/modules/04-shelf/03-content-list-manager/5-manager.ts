@@ -109,7 +109,7 @@ function closeContentList(): void {
   if (group) animateContentListAway(group, panel ? [...rows, panel] : rows);
 }
 
-function animateContentListAway(group: THREE.Group, planes: Pick<ShelfFace, 'mesh' | 'texture'>[]): void {
+function animateContentListAway(group: THREE.Group, planes: ShelfPlane[]): void {
   const dispose = () => {
     gsap?.killTweensOf(group.userData);
     group.removeFromParent();
