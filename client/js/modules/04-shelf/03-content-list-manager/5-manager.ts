@@ -93,6 +93,7 @@ function showLoadedContent(): void {
   list.rowAnimAt = uniforms.uTime.value;
   const { rowDuration } = shelfLook.layout.detail;
   if (list.group) tweenShelfListValue(list.group, 'rowSettle', rowDuration + 0.04, 'expo.out');
+  list.rowsDirty = true;
   drawShelfPanel();
   // The rows come in one after another, so they needn't all be painted in this frame.
   syncContentRows(false);
@@ -152,18 +153,17 @@ function syncContentRows(force: boolean): void {
   const list = shelfList;
   if (!list.group) return;
   const { start, end } = shelfRenderWindow(list.centerTarget, list.tracks.length);
-  if (force || start !== list.renderedStart || list.rows.length !== end - start + 1) {
+  if (list.rowsDirty || start !== list.renderedStart || list.rows.length !== end - start + 1) {
     list.renderedStart = start;
+    list.rowsDirty = false;
     moveShelfFaces(list.rows, start, end, rebindContentRow, makeContentRow);
-  } else if (list.rowsDirty) {
-    for (const row of list.rows) row.stale = true;
   }
-  list.rowsDirty = false;
   if (force) list.rows.forEach(drawContentRow);
 }
 
 function refreshContentTheme(): void {
   if (!shelfList.isOpen || !shelfList.group) return;
+  shelfList.rowsDirty = true;
   drawShelfPanel();
   syncContentRows(true);
 }
