@@ -17,6 +17,16 @@ interface ShelfFace extends ShelfPlane {
   drawKey: string;
   // To be looked at when there's time.
   stale: boolean;
+  // How much of its cover shows, 0..1: one that arrives late fades in.
+  coverShare: number;
+}
+
+/** A cover's square on a face, and its corners. */
+interface ShelfCoverPlace {
+  x: number;
+  y: number;
+  size: number;
+  radius: number;
 }
 
 /** A face under the pointer; `uv` is the place on it, from its lower left corner. */
@@ -234,17 +244,25 @@ function diagonalGradient(
   return gradient;
 }
 
-/** The cover in its square, or a sleeve of our own while there's none; `whenLoaded` is for a cover on its way. */
+/** Moves a late cover's fading on; called before each painting. */
+function fadeShelfCover(face: ShelfFace, cover: string): void {
+  if (!playlistCoverCache[cover]?.loaded) face.coverShare = 0;
+  else face.coverShare = face.drawKey ? Math.min(1, face.coverShare + 0.2) : 1;
+}
+
+function isShelfCoverFading({ coverShare }: ShelfFace): boolean {
+  return coverShare > 0 && coverShare < 1;
+}
+
+/** The cover in its square, over a sleeve of our own while there's none; `whenLoaded` is for a cover on its way. */
 function paintShelfCover(
   ctx: CanvasRenderingContext2D,
   cover: string,
   title: string,
-  x: number,
-  y: number,
-  size: number,
-  radius: number,
+  { x, y, size, radius }: ShelfCoverPlace,
   background: string,
   whenLoaded: () => void,
+  share = 1,
 ): void {
   const record = playlistCoverCache[cover];
   traceRoundRect(ctx, x, y, size, size, radius);
@@ -252,8 +270,9 @@ function paintShelfCover(
   ctx.fill();
   ctx.save();
   ctx.clip();
+  if (!record?.img || share < 1) paintBlankSleeve(ctx, title, x, y, size);
+  ctx.globalAlpha = share;
   if (record?.img) ctx.drawImage(record.img, x, y, size, size);
-  else paintBlankSleeve(ctx, title, x, y, size);
   ctx.restore();
   if (cover && !record?.loaded && !record?.failed) requestPlaylistCover(cover, whenLoaded);
 }

@@ -3,6 +3,7 @@
 const SHELF_CARD_WIDTH = 720;
 const SHELF_CARD_HEIGHT = 360;
 const SHELF_CARD_SIZE = [2.05, 1.025] as const;
+const SHELF_CARD_COVER = { x: 24, y: 22, size: 316, radius: 26 };
 const SHELF_BUILD_STEP_MS = 7;
 
 // ---- Making ----
@@ -26,6 +27,7 @@ function buildShelfCard(index: number): ShelfCard {
     dofBucket: -1,
     drawKey: '',
     stale: true,
+    coverShare: 0,
   };
 }
 
@@ -80,18 +82,30 @@ function disposeRenderedCards(): void {
 
 // ---- When a face is painted ----
 
-function cardDrawSignature({ item, isCenter, selected, dofBucket }: ShelfCard): string {
+function cardDrawSignature({ item, isCenter, selected, dofBucket, coverShare }: ShelfCard): string {
   const { settings, resolution } = shelfLook;
   const { accent, bgOpacity } = settings;
   const pulse = isCenter ? Math.round(6 * (bass + 0.85 * beatPulse)) : 0;
   const { type, title, sub, tag, playlistId, podcastKey, queueIndex, cover } = item;
-  const content = [type, title, sub, tag, playlistId, podcastKey, queueIndex, cover, shelfCoverState(cover)];
+  const content = [
+    type,
+    title,
+    sub,
+    tag,
+    playlistId,
+    podcastKey,
+    queueIndex,
+    cover,
+    shelfCoverState(cover),
+    coverShare,
+  ];
   return [...content, Number(isCenter), Number(selected), dofBucket, pulse, accent, bgOpacity, resolution].join('|');
 }
 
 /** Paints the card's face, unless it shows just that already. */
 function drawShelfCard(card: ShelfCard): boolean {
   card.stale = false;
+  fadeShelfCover(card, card.item.cover);
   const key = cardDrawSignature(card);
   if (key === card.drawKey) return false;
   card.drawKey = key;
@@ -135,7 +149,8 @@ function paintShelfCard(card: ShelfCard): void {
   }
 
   const { cover, title } = item;
-  paintShelfCover(ctx, cover, title, 24, 22, 316, 26, whiteInk(0.04), () => markCoverCardsStale(cover));
+  const redraw = () => markCoverCardsStale(cover);
+  paintShelfCover(ctx, cover, title, SHELF_CARD_COVER, whiteInk(0.04), redraw, card.coverShare);
 
   ctx.fillStyle = playing ? shelfAccentRgba(0.92) : whiteInk(0.92);
   ctx.font = `700 17px ${SHELF_TEXT_FONT}`;

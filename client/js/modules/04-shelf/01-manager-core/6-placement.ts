@@ -146,6 +146,8 @@ function placeShelfCard(card: ShelfCard): void {
   if (a > SHELF_VISIBLE_RADIUS + 0.5) return;
   mesh.renderOrder = Math.round(60 + 10 * (6 - Math.min(a, 6)));
 
+  if (isShelfCoverFading(card)) card.stale = true;
+
   const dim = clamp01((a - 0.45) / 3.2);
   const dimStep = Math.round(5 * dim);
   if (dimStep !== card.dofBucket) {

@@ -4,6 +4,8 @@ const SHELF_PANEL_CANVAS = [900, 1024] as const;
 const SHELF_PANEL_SIZE = [2.62, 3.02] as const;
 const SHELF_ROW_CANVAS = [800, 104] as const;
 const SHELF_ROW_SIZE = [2.5, 0.36] as const;
+const SHELF_PANEL_COVER = { x: 728, y: 56, size: 96, radius: 22 };
+const SHELF_ROW_COVER = { x: 84, y: 25, size: 54, radius: 13 };
 
 // ---- Songs and placeholders ----
 
@@ -96,7 +98,7 @@ function drawShelfPanel(): void {
 
   const cover = card?.item.cover ?? '';
   const redraw = () => (shelfList.panelDirty = true);
-  paintShelfCover(ctx, cover, card?.item.title ?? title, W - 172, 56, 96, 22, whiteInk(0.06), redraw);
+  paintShelfCover(ctx, cover, card?.item.title ?? title, SHELF_PANEL_COVER, whiteInk(0.06), redraw);
 
   const sweep = 0.72 * (0.5 + 0.5 * Math.sin(1.7 * uniforms.uTime.value));
   ctx.fillStyle = diagonalGradient(
@@ -115,17 +117,18 @@ function drawShelfPanel(): void {
 
 // ---- Rows ----
 
-function contentRowSignature({ song, index, lastCenter }: ShelfContentRow): string {
+function contentRowSignature({ song, index, lastCenter, coverShare }: ShelfContentRow): string {
   const { settings, resolution } = shelfLook;
   const { accent, bgOpacity } = settings;
   const cover = songCoverSrc(song, 80);
-  const content = [index, song.id, song.type, song.name, song.artist, cover, shelfCoverState(cover)];
+  const content = [index, song.id, song.type, song.name, song.artist, cover, shelfCoverState(cover), coverShare];
   return [...content, lastCenter, lastCenter && isSongLiked(song), accent, bgOpacity, resolution].join('|');
 }
 
 /** Paints the row's face, unless it shows just that already. */
 function drawContentRow(row: ShelfContentRow): boolean {
   row.stale = false;
+  fadeShelfCover(row, songCoverSrc(row.song, 80));
   const loading = isLoadingContent();
   const key = loading ? 'loading' : contentRowSignature(row);
   if (key === row.drawKey && !loading) return false;
@@ -152,7 +155,7 @@ function paintContentRow(row: ShelfContentRow): void {
   if (hasCover) {
     const background = lastCenter ? shelfAccentRgba(0.12) : whiteInk(0.07);
     const redraw = () => (row.stale = true);
-    paintShelfCover(ctx, cover, song.name ?? '', 84, 25, 54, 13, background, redraw);
+    paintShelfCover(ctx, cover, song.name ?? '', SHELF_ROW_COVER, background, redraw, row.coverShare);
   }
   const x = hasCover ? 154 : 82;
 

@@ -223,7 +223,7 @@ function placeContentRow(row: ShelfContentRow): void {
   const shown = (a < 0.5 ? 1 : Math.max(0.34, 1 - 0.12 * a)) * reveal + 0.14 * fxPulse;
   mesh.material.opacity = Math.min(1, shown) * (a < 0.5 ? Math.max(0.94, opacity) : opacity);
 
-  if (row.lastCenter !== a < 0.5) {
+  if (row.lastCenter !== a < 0.5 || isShelfCoverFading(row)) {
     row.lastCenter = a < 0.5;
     row.stale = true;
   }

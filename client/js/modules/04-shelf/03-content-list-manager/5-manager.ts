@@ -138,7 +138,7 @@ function makeContentRow(index: number): ShelfContentRow {
   shelfList.group!.add(plane.mesh);
   const song = shelfList.tracks[index];
   const lastCenter = index === Math.round(shelfList.centerSmooth);
-  return { ...plane, song, index, fxPulse: 0, lastCenter, drawKey: '', stale: true };
+  return { ...plane, song, index, fxPulse: 0, lastCenter, drawKey: '', stale: true, coverShare: 0 };
 }
 
 /** Has a row show the song that stands at its place now. */
