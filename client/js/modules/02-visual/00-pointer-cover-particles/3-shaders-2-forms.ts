@@ -3,7 +3,8 @@
 // `art` is the cover's colour at the point, `plain` the one that stands for a missing cover.
 
 const SHEET_FORM = `
-// Several ripples meet on every beat: together they may lift the cover, not tear it past the camera.
+// Several ripples meet on every beat: together they may lift the cover, not tear it past the camera. Its light follows
+// the full wave.
 const float RIPPLE_HEIGHT = 0.18;
 
 // A bulge and a ring that runs out from it, for every ripple that lives.
@@ -19,11 +20,11 @@ float rippleHeight(vec2 p) {
     float bulge = exp(-r * r / (2.0 * width * width)) * (1.0 - smoothstep(0.0, 0.55, life));
     float front = (r - 2.10 * age) / (0.40 + 0.22 * age);
     float envelope = smoothstep(0.0, 0.06, age) * (1.0 - smoothstep(0.7, 1.0, life));
-    float value = RIPPLE_HEIGHT * (2.4 * bulge + 1.30 * exp(-front * front)) * envelope * ripple.w;
+    float value = (2.4 * bulge + 1.30 * exp(-front * front)) * envelope * ripple.w;
     height += value;
     wave = max(wave, abs(value));
   }
-  return height;
+  return RIPPLE_HEIGHT * height;
 }
 
 // The cover as a sheet that the music lifts.
@@ -58,12 +59,7 @@ vec3 planetForm(float t, float gain) {
   float radius = 2.2 * (1.0 + 0.35 * uBass * gain);
   radius += noise(vec3(1.5 * longitude, 1.5 * latitude, 0.7 * t)) * uTreble * 0.85 * gain;
   vec2 around = turn(cos(latitude) * vec2(cos(longitude), sin(longitude)), 0.18 * t);
-  vec3 outward = vec3(around.x, sin(latitude), around.y);
-  // The far side only shimmers through, or two pictures would mix.
-  vec3 seen = (modelViewMatrix * vec4(radius * outward, 1.0)).xyz;
-  float facing = dot(mat3(modelViewMatrix) * outward, -normalize(seen));
-  vAlpha = mix(0.10, 1.0, smoothstep(-0.15, 0.20, facing));
-  return radius * outward;
+  return radius * vec3(around.x, sin(latitude), around.y);
 }
 
 // Nothing to see: the room belongs to the user's background.
