@@ -16,7 +16,12 @@ async function openShelf(page: Page, { playlists = 30, mode = 'side' as ShelfMod
       emptyHomeActive = false;
       // What is on its way of the account's own playlists no longer counts.
       playlistCatalogSyncState = { ...playlistCatalogSyncState, token: playlistCatalogSyncState.token + 1 };
-      userPlaylists = Array.from({ length: playlists }, (_, i) => ({ id: `p${i}`, provider: 'qq', name: `歌单 ${i}` }));
+      userPlaylists = Array.from({ length: playlists }, (_, i) => ({
+        id: `p${i}`,
+        provider: 'qq',
+        name: `歌单 ${i}`,
+        cover: `https://covers.test/${i}`,
+      }));
       playlistCatalogRevision++;
       shelfManager.setMode(mode);
       shelfManager.rebuild();
@@ -136,6 +141,11 @@ test('a card opens into its songs; the middle row is liked, collected and queued
 
 test('however long the lists, few faces are in the scene and few are painted in a frame', async ({ page }) => {
   const offsets = await serveSongs(page, 10_000);
+  const covers = new Set<string>();
+  await page.route('**/api/cover?url=*covers.test*', route => {
+    covers.add(route.request().url());
+    return route.abort();
+  });
   await openShelf(page, { playlists: 500 });
   const leaf = (kind: 'card' | 'row') =>
     page.evaluate(kind => {
@@ -166,7 +176,8 @@ test('however long the lists, few faces are in the scene and few are painted in 
   await openFirstCard(page);
   await page.waitForFunction(() => shelfList.tracks.length >= 96);
   expect(await leaf('row')).toEqual({ meshes: 11, mostPainted: 2, mostHidden: 0 });
-  // Only what is near is loaded.
+  // Only what is near is loaded: of a hundred playlists passed in a spin, those where it began and ended.
+  expect(covers.size).toBeLessThan(30);
   expect(Math.max(...offsets)).toBeLessThan(240);
 });
 

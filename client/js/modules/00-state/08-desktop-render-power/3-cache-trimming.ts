@@ -106,6 +106,7 @@ function protectedCoverAddresses() {
       for (const size of [88, 96]) addresses.add(coverUrlWithSize(playlistCover, size));
     }
     for (const card of shelfManager?.getCards() ?? []) addresses.add(card?.item?.cover);
+    for (const row of shelfManager?.getContentList?.()?.getRows() ?? []) addresses.add(songCoverSrc(row.song, 80));
   } catch {}
   return addresses;
 }

@@ -42,11 +42,15 @@ const SHELF_MAX_RENDER = 2 * SHELF_VISIBLE_RADIUS + 1;
 // How far the middle may fall behind a fast spin: faces further from the target aren't in the scene.
 const SHELF_MAX_LAG = 2.6;
 const SHELF_PAINTS_PER_FRAME = 2;
+// Steps that follow each other like this are a spin, and it has ended when none has come for a moment.
+const SHELF_SPIN_STEP_MS = 60;
+const SHELF_SPIN_END_MS = 150;
 
 const SHELF_UI_FONT = 'Inter, "Microsoft YaHei", Arial, sans-serif';
 const SHELF_TEXT_FONT = 'Inter, Arial, sans-serif';
 
 var shelfFaceCorner = new THREE.Vector3();
+var shelfSpin = { fast: false, lastAt: 0 };
 
 // ---- Planes ----
 
@@ -244,6 +248,28 @@ function diagonalGradient(
   return gradient;
 }
 
+// ---- Covers ----
+
+/** Has a cover loaded that isn't there yet. In a fast spin nobody sees it: `whenLoaded` then comes soon, for those that
+    still show it to ask again. */
+function askForShelfCover(cover: string, whenLoaded: (cover: string) => void): void {
+  const record = playlistCoverCache[cover];
+  if (!cover || record?.loaded || record?.failed) return;
+  if (isShelfSpinning()) setTimeout(whenLoaded, SHELF_SPIN_END_MS, cover);
+  else requestPlaylistCover(cover, () => whenLoaded(cover));
+}
+
+/** Called with every step through cards or rows. */
+function noteShelfStep(): void {
+  const now = performance.now();
+  shelfSpin.fast = now - shelfSpin.lastAt < SHELF_SPIN_STEP_MS;
+  shelfSpin.lastAt = now;
+}
+
+function isShelfSpinning(): boolean {
+  return shelfSpin.fast && performance.now() - shelfSpin.lastAt < SHELF_SPIN_END_MS;
+}
+
 /** Moves a late cover's fading on; called before each painting. */
 function fadeShelfCover(face: ShelfFace, cover: string): void {
   if (!playlistCoverCache[cover]?.loaded) face.coverShare = 0;
@@ -254,27 +280,25 @@ function isShelfCoverFading({ coverShare }: ShelfFace): boolean {
   return coverShare > 0 && coverShare < 1;
 }
 
-/** The cover in its square, over a sleeve of our own while there's none; `whenLoaded` is for a cover on its way. */
+/** The cover in its square, over a sleeve of our own while there's none. */
 function paintShelfCover(
   ctx: CanvasRenderingContext2D,
   cover: string,
   title: string,
   { x, y, size, radius }: ShelfCoverPlace,
   background: string,
-  whenLoaded: () => void,
   share = 1,
 ): void {
-  const record = playlistCoverCache[cover];
+  const img = playlistCoverCache[cover]?.img;
   traceRoundRect(ctx, x, y, size, size, radius);
   ctx.fillStyle = background;
   ctx.fill();
   ctx.save();
   ctx.clip();
-  if (!record?.img || share < 1) paintBlankSleeve(ctx, title, x, y, size);
+  if (!img || share < 1) paintBlankSleeve(ctx, title, x, y, size);
   ctx.globalAlpha = share;
-  if (record?.img) ctx.drawImage(record.img, x, y, size, size);
+  if (img) ctx.drawImage(img, x, y, size, size);
   ctx.restore();
-  if (cover && !record?.loaded && !record?.failed) requestPlaylistCover(cover, whenLoaded);
 }
 
 /** A plain record sleeve: the edge of a disc, and the title's first letter, in a colour of its own. */

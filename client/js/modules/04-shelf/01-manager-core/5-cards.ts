@@ -105,6 +105,7 @@ function cardDrawSignature({ item, isCenter, selected, dofBucket, coverShare }: 
 /** Paints the card's face, unless it shows just that already. */
 function drawShelfCard(card: ShelfCard): boolean {
   card.stale = false;
+  askForShelfCover(card.item.cover, markCoverCardsStale);
   fadeShelfCover(card, card.item.cover);
   const key = cardDrawSignature(card);
   if (key === card.drawKey) return false;
@@ -113,7 +114,7 @@ function drawShelfCard(card: ShelfCard): boolean {
   return true;
 }
 
-// Other cards may have come to show the cover since it was asked for.
+// The cards may have come to show other covers since it was asked for.
 function markCoverCardsStale(cover: string): void {
   for (const card of shelfRack.cards) if (card.item.cover === cover) card.stale = true;
 }
@@ -149,8 +150,7 @@ function paintShelfCard(card: ShelfCard): void {
   }
 
   const { cover, title } = item;
-  const redraw = () => markCoverCardsStale(cover);
-  paintShelfCover(ctx, cover, title, SHELF_CARD_COVER, whiteInk(0.04), redraw, card.coverShare);
+  paintShelfCover(ctx, cover, title, SHELF_CARD_COVER, whiteInk(0.04), card.coverShare);
 
   ctx.fillStyle = playing ? shelfAccentRgba(0.92) : whiteInk(0.92);
   ctx.font = `700 17px ${SHELF_TEXT_FONT}`;

@@ -157,6 +157,7 @@ function selectShelfCard(index?: number): void {
 
 function stepShelf(steps: number): void {
   const rack = shelfRack;
+  noteShelfStep();
   if (!rack.items.length || pullOtherPane(steps)) return;
   rack.collectionReveal = 0;
   const before = Math.round(rack.centerTarget);

@@ -36,39 +36,44 @@ interface ShelfContentList {
 
 /** The list's own state; times are seconds of the scene's clock. Everybody else goes through its operations. */
 var shelfList = {
+  ...emptyContentList(),
   isOpen: false,
   // Raised by every opening and closing: what was asked for before no longer counts.
   requestToken: 0,
   title: '',
-  kind: 'playlist' as 'playlist' | 'podcast',
-  // The card that was opened.
-  card: null as ShelfCard | null,
-
-  tracks: [] as Song[],
-  // The keys of `tracks`: a further page adds no song twice.
-  trackKeys: new Set<string>(),
-  // Where the pages come from; podcast collections have only one.
-  source: null as PlaylistQueueSource | null,
-  nextOffset: 0,
-  totalCount: 0,
-  hasMore: false,
-  loadingMore: false,
-  // Until then, in milliseconds of the page's clock, a page that has failed isn't asked for again.
-  retryAt: 0,
-  warmTimer: 0,
-  // Around which place, in a list of which length, covers were last asked for.
-  coversAskedAt: { center: -1, count: 0 },
 
   group: null as THREE.Group | null,
   panel: null as ShelfPlane | null,
   rows: [] as ShelfContentRow[],
   renderedStart: -1,
-  centerTarget: 0,
-  centerSmooth: 0,
-  panelDirty: true,
-  rowsDirty: true,
   loadingDrawnAt: -10,
   rowsCheckedAt: -10,
   openAnimAt: -10,
   rowAnimAt: -10,
 };
+
+function emptyContentList() {
+  return {
+    kind: 'playlist' as 'playlist' | 'podcast',
+    // The card that was opened.
+    card: null as ShelfCard | null,
+    tracks: [] as Song[],
+    // The keys of `tracks`: a further page adds no song twice.
+    trackKeys: new Set<string>(),
+    // Where the pages come from; podcast collections have only one.
+    source: null as PlaylistQueueSource | null,
+    nextOffset: 0,
+    totalCount: 0,
+    hasMore: false,
+    loadingMore: false,
+    // Until then, in milliseconds of the page's clock, a page that has failed isn't asked for again.
+    retryAt: 0,
+    warmTimer: 0,
+    // Around which place, in a list of which length, covers were last asked for.
+    coversAskedAt: { center: -1, count: 0 },
+    centerTarget: 0,
+    centerSmooth: 0,
+    panelDirty: true,
+    rowsDirty: true,
+  };
+}

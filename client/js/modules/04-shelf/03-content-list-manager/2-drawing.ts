@@ -97,8 +97,8 @@ function drawShelfPanel(): void {
   ctx.fillText(contentCountLine(), 74, 128);
 
   const cover = card?.item.cover ?? '';
-  const redraw = () => (shelfList.panelDirty = true);
-  paintShelfCover(ctx, cover, card?.item.title ?? title, SHELF_PANEL_COVER, whiteInk(0.06), redraw);
+  askForShelfCover(cover, () => (shelfList.panelDirty = true));
+  paintShelfCover(ctx, cover, card?.item.title ?? title, SHELF_PANEL_COVER, whiteInk(0.06));
 
   const sweep = 0.72 * (0.5 + 0.5 * Math.sin(1.7 * uniforms.uTime.value));
   ctx.fillStyle = diagonalGradient(
@@ -128,13 +128,20 @@ function contentRowSignature({ song, index, lastCenter, coverShare }: ShelfConte
 /** Paints the row's face, unless it shows just that already. */
 function drawContentRow(row: ShelfContentRow): boolean {
   row.stale = false;
-  fadeShelfCover(row, songCoverSrc(row.song, 80));
+  const cover = songCoverSrc(row.song, 80);
+  askForShelfCover(cover, markCoverRowsStale);
+  fadeShelfCover(row, cover);
   const loading = isLoadingContent();
   const key = loading ? 'loading' : contentRowSignature(row);
   if (key === row.drawKey && !loading) return false;
   row.drawKey = key;
   paintContentRow(row);
   return true;
+}
+
+// The rows may have come to show other covers since it was asked for.
+function markCoverRowsStale(cover: string): void {
+  for (const row of shelfList.rows) if (songCoverSrc(row.song, 80) === cover) row.stale = true;
 }
 
 function paintContentRow(row: ShelfContentRow): void {
@@ -154,8 +161,7 @@ function paintContentRow(row: ShelfContentRow): void {
   const hasCover = ready || !!cover;
   if (hasCover) {
     const background = lastCenter ? shelfAccentRgba(0.12) : whiteInk(0.07);
-    const redraw = () => (row.stale = true);
-    paintShelfCover(ctx, cover, song.name ?? '', SHELF_ROW_COVER, background, redraw, row.coverShare);
+    paintShelfCover(ctx, cover, song.name ?? '', SHELF_ROW_COVER, background, row.coverShare);
   }
   const x = hasCover ? 154 : 82;
 

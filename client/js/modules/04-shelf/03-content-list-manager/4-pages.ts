@@ -147,7 +147,7 @@ function prefetchContentCoversFrom(start: number, count: number): void {
 function prefetchContentCoversAround(center: number): void {
   const { tracks, coversAskedAt: asked } = shelfList;
   const from = Math.max(0, Math.round(center));
-  if (from === asked.center && tracks.length === asked.count) return;
+  if (isShelfSpinning() || (from === asked.center && tracks.length === asked.count)) return;
   asked.center = from;
   asked.count = tracks.length;
   if (isLoadingContent()) return;

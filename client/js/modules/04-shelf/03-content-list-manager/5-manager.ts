@@ -55,25 +55,7 @@ async function openContentList(playlistId: string, title: string, fromCard: Shel
 /** Back to an empty list; whatever was asked for before no longer counts. */
 function resetContentList(): void {
   clearTimeout(shelfList.warmTimer);
-  Object.assign(shelfList, {
-    requestToken: shelfList.requestToken + 1,
-    kind: 'playlist',
-    card: null,
-    tracks: [],
-    trackKeys: new Set(),
-    source: null,
-    nextOffset: 0,
-    totalCount: 0,
-    hasMore: false,
-    loadingMore: false,
-    retryAt: 0,
-    warmTimer: 0,
-    coversAskedAt: { center: -1, count: 0 },
-    centerTarget: 0,
-    centerSmooth: 0,
-    panelDirty: true,
-    rowsDirty: true,
-  });
+  Object.assign(shelfList, emptyContentList(), { requestToken: shelfList.requestToken + 1 });
 }
 
 /** A single row that says why there are no others. */
@@ -201,6 +183,7 @@ function updateContentList(): void {
 function scrollContentList(rows: number): void {
   const list = shelfList;
   if (!list.tracks.length) return;
+  noteShelfStep();
   const before = Math.round(list.centerTarget);
   list.centerTarget = clampRange(list.centerTarget + rows, 0, list.tracks.length - 1);
   const index = Math.round(list.centerTarget);
