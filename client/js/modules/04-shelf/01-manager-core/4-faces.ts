@@ -214,7 +214,9 @@ function clearShelfFace({ canvas, ctx, texture }: Omit<ShelfPlane, 'mesh'>, widt
     ctx.scale(resolution, resolution);
     texture.dispose(); // on the graphics card it can't grow
   }
-  ctx.clearRect(0, 0, width, height);
+  // In two halves: Chromium loses the clearing of a whole canvas that it hasn't shown since the last painting.
+  ctx.clearRect(0, 0, width / 2, height);
+  ctx.clearRect(width / 2, 0, width / 2, height);
   texture.needsUpdate = true;
 }
 
