@@ -228,7 +228,7 @@ test('the desktop host hears where the glass is, at a bearable pace', async ({ p
   await openBar(page);
   const sent = await page.evaluate(async () => {
     const sent: any[] = [];
-    window.desktopWindow = { updateWallpaperEngineGlassSurface: (surface: object) => void sent.push(surface) };
+    window.desktopWindow = { updateWallpaperEngineGlassSurface: async surface => void sent.push(surface) };
     wallpaperEngineNativeSessionId = '0123456789abcdef0123456'; // one digit short
     syncWallpaperEngineControlGlassSurface(true);
     const refused = sent.length;

@@ -73,7 +73,10 @@ test('minimised, the player sleeps, gives memory back and wakes into one single 
   await openPlayer(page, { query: '?host=desktop' });
   const asleep = await page.evaluate(async () => {
     const trims: string[] = [];
-    window.desktopWindow.trimAppMemory = async ({ reason }: { reason: string }) => trims.push(reason);
+    window.desktopWindow!.trimAppMemory = async ({ reason = '' } = {}) => {
+      trims.push(reason);
+      return { ok: true, skipped: true, reason: '' };
+    };
     runtimePerfState.lastAppMemoryTrimAt = -30_000;
     for (let i = 0; i < 90; i++) beatMapCache[`song:${i}`] = {};
     updateDesktopRuntimeState({ isMinimized: true });
@@ -177,7 +180,11 @@ test('the memory settings reach the host as the user sets them', async ({ page }
   await expect(page.locator('#memory-status-chip')).toContainText('系统 9800/16384 MB (60%)');
   const sent = await page.evaluate(() => {
     const configurations: any[] = [];
-    window.desktopWindow.configureMemoryReduct = async (configuration: any) => configurations.push(configuration);
+    const { configureMemoryReduct } = window.desktopWindow!;
+    window.desktopWindow!.configureMemoryReduct = settings => {
+      configurations.push(settings);
+      return configureMemoryReduct!(settings);
+    };
     for (const part of ['workingSet', 'modifiedList', 'standbyList', 'standbyLow']) {
       document.querySelector<HTMLElement>(`[data-memory-mask=${part}]`)!.click();
     }

@@ -76,7 +76,7 @@ var playlistCatalogSyncState: PlaylistCatalogSyncState = {
 var playlistCatalogRevision = 0;
 
 var coverProcessToken = 0;
-var aiDepthPipeline: any = null;
+var aiDepthPipeline: DepthPipeline | null = null;
 var aiDepthReady = false;
 var aiDepthBusy = false;
 var aiDepthFailUntil = 0;

@@ -5,6 +5,8 @@ interface HotkeySettings {
   global: Record<string, string>;
 }
 
+type GlobalHotkeyResult = Awaited<ReturnType<DesktopWindow['configureGlobalHotkeys']>>['results'][number];
+
 interface PresetTransition {
   active: boolean;
   start: number;
@@ -26,7 +28,7 @@ var hotkeySettings: HotkeySettings = readHotkeySettings();
 // Set while the settings wait for a new shortcut.
 var hotkeyCaptureState: { action: string; scope: 'local' | 'global' } | null = null;
 // The desktop host's last answer by action.
-var hotkeyGlobalStatus: Record<string, any> = {};
+var hotkeyGlobalStatus: Record<string, GlobalHotkeyResult> = {};
 
 var presetTransition: PresetTransition = { active: false, start: -10, duration: 0.92, from: 0, to: 0 };
 

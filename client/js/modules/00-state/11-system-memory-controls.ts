@@ -73,8 +73,8 @@ function memoryAutoConfigPayload(runNow?: boolean) {
   };
 }
 
-// Sends the settings; `reason` is for the reader of a call.
-async function configureMemoryReductFromFx(reason?: string, runNow?: boolean): Promise<MemoryStatus | null> {
+// Sends the settings.
+async function configureMemoryReductFromFx(_label?: string, runNow?: boolean): Promise<MemoryStatus | null> {
   const host = getDesktopWindowApi();
   if (!host?.configureMemoryReduct) return null;
   ensureMemoryFxDefaults();

@@ -17,7 +17,7 @@ var originalLyricsState: LyricState = {
 var lyricsVisible = false;
 
 // By song key.
-var customCoverMap: Record<string, any> = readCustomCoverMap();
+var customCoverMap: Record<string, string> = readCustomCoverMap();
 var customLyricMap: Record<string, CustomLyricEntry> = readCustomLyricMap();
 var customLyricPrefs: Record<string, 'custom' | 'original'> = readCustomLyricPrefs();
 

@@ -4,7 +4,6 @@
 interface PlaybackContext {
   type?: string;
   playlistName?: string;
-  [field: string]: any;
 }
 
 // The page-by-page loading of a long playlist into the queue.

@@ -8,6 +8,11 @@ interface ProviderLoginStatus {
   preview?: boolean;
   nickname?: string;
   userId?: string | number;
+  // Other names that services give the user id.
+  id?: string | number;
+  uid?: string | number;
+  uin?: string | number;
+  openId?: string;
   avatar?: string;
   vipType?: number;
   svipType?: number;
@@ -44,11 +49,10 @@ interface ProviderLoginStatus {
   localConfigMissing?: boolean;
   reauthRequired?: boolean;
   searchReady?: boolean;
+  capabilities?: { search?: boolean };
   publicCatalog?: boolean;
   accountId?: string;
   product?: string;
-
-  [field: string]: any;
 }
 
 // One playlist of a signed-in account.
@@ -77,11 +81,14 @@ interface PlaylistRecord {
 
 interface PodcastRadio {
   id: string | number;
+  radioId?: string | number;
   name?: string;
   djName?: string;
+  artist?: string;
   category?: string;
   cover?: string;
-  [field: string]: any;
+  programCount?: number;
+  subCount?: number;
 }
 
 interface PodcastCollection {
@@ -201,7 +208,7 @@ var qishuiPlaylists: PlaylistRecord[] = [];
 var spotifyPlaylists: PlaylistRecord[] = [];
 var myPodcastCollections: PodcastCollection[] = [];
 // The collections' programmes, by collection key.
-var myPodcastItems: Record<string, any[]> = {};
+var myPodcastItems: Record<string, (Song | PodcastRadio)[]> = {};
 // By cover address.
 var playlistCoverCache: Record<string, PlaylistCoverRecord> = {};
 

@@ -12,7 +12,7 @@ var desktopRuntimeState = {
 var renderPowerState = { mode: '', width: 0, height: 0, pixelRatio: 0 };
 
 // The host's record as it came, or why there's none.
-var gpuDiagnostics: any = null;
+var gpuDiagnostics: unknown = null;
 var gpuDiagnosticsError = '';
 
 // The next three are asked in every frame: settings are compared as they stand, without the normalisers.
@@ -90,9 +90,9 @@ function updateDesktopRuntimeState(state?: HostWindowState | null) {
 
 // Called once, when the renderer and the shared uniforms stand.
 function installRenderPowerHooks() {
-  const returnToView = (reason: string) => {
+  const returnToView = (label: string) => {
     refreshRenderPower();
-    if (!isDeepBackgroundMode()) recoverVisualsAfterBackground(reason);
+    if (!isDeepBackgroundMode()) recoverVisualsAfterBackground(label);
   };
   document.addEventListener('visibilitychange', () => returnToView('visibilitychange'));
   window.addEventListener('focus', () => returnToView('focus'));
@@ -106,7 +106,7 @@ function installRenderPowerHooks() {
   readHostWindowState(host);
 }
 
-async function readHostWindowState(host: any) {
+async function readHostWindowState(host: Partial<DesktopWindow>) {
   let state: HostWindowState | undefined;
   try {
     state = await host.getState?.();

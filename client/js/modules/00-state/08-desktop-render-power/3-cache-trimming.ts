@@ -10,7 +10,7 @@ var runtimePerfState = {
   lastCacheTrimAt: 0,
   lastAppMemoryTrimAt: 0,
   lastAppMemoryTrimReason: '',
-  lastAppMemoryTrimResult: null as any,
+  lastAppMemoryTrimResult: null as { ok: boolean; error?: string; skipped?: boolean; reason?: string } | null,
   cacheTrimCount: 0,
   lastCacheTrimReason: '',
   lastHeapSampleAt: 0,
@@ -31,7 +31,7 @@ function maybeTrimRuntimeCaches(now: number) {
 }
 
 // Gives the number of entries dropped.
-function trimRuntimeCaches(reason?: string, aggressive = false) {
+function trimRuntimeCaches(label?: string, aggressive = false) {
   const limits = aggressive ? BACKGROUND_CACHE_LIMITS : ACTIVE_CACHE_LIMITS;
   const covers = protectedCoverAddresses();
   const maps = protectedBeatMapKeys();
@@ -53,7 +53,7 @@ function trimRuntimeCaches(reason?: string, aggressive = false) {
   const now = performance.now();
   runtimePerfState.lastCacheTrimAt = now;
   runtimePerfState.cacheTrimCount++;
-  runtimePerfState.lastCacheTrimReason = reason || (aggressive ? 'deep' : 'active');
+  runtimePerfState.lastCacheTrimReason = label || (aggressive ? 'deep' : 'active');
   collectRuntimePerfSnapshot(now);
   return dropped;
 }
@@ -144,13 +144,13 @@ function scheduleBackgroundCacheTrim() {
 }
 
 // Has the host compact the process a little later, if the window is still away then. Replaces a pending request.
-function requestBackgroundAppMemoryTrim(reason?: string, delayMs?: number) {
+function requestBackgroundAppMemoryTrim(label?: string, delayMs?: number) {
   if (!mayTrimAppMemory()) return;
   clearTimeout(appMemoryTrimTimer);
   appMemoryTrimTimer = setTimeout(
     trimAppMemoryInBackground,
     Math.max(500, delayMs || 1800),
-    reason || 'deep-background',
+    label || 'deep-background',
   );
 }
 
@@ -165,15 +165,15 @@ function mayTrimAppMemory() {
   );
 }
 
-async function trimAppMemoryInBackground(reason: string) {
+async function trimAppMemoryInBackground(label: string) {
   appMemoryTrimTimer = 0;
   if (!mayTrimAppMemory()) return;
   if (fx.memoryAutoSystemTrim) configureMemoryReductFromFx('deep-background', true);
   appMemoryTrimBusy = true;
   runtimePerfState.lastAppMemoryTrimAt = performance.now();
-  runtimePerfState.lastAppMemoryTrimReason = reason;
+  runtimePerfState.lastAppMemoryTrimReason = label;
   try {
-    runtimePerfState.lastAppMemoryTrimResult = await getDesktopWindowApi().trimAppMemory({ reason });
+    runtimePerfState.lastAppMemoryTrimResult = await getDesktopWindowApi()!.trimAppMemory!({ reason: label });
   } catch (error: any) {
     runtimePerfState.lastAppMemoryTrimResult = { ok: false, error: error?.message || 'APP_MEMORY_TRIM_FAILED' };
   } finally {

@@ -1,5 +1,10 @@
 // Raises a number of a record to at least `amount` and lets it fall back to 0 over `duration` seconds.
-function pulseObjectValue(target: any, key: string, amount?: number, duration = 0.42) {
+function pulseObjectValue<Key extends string>(
+  target: { [K in Key]?: number } | null | undefined,
+  key: Key,
+  amount?: number,
+  duration = 0.42,
+) {
   if (!target) return;
   target[key] = Math.max(target[key] || 0, amount || 1);
   if (typeof gsap === 'undefined') {

@@ -45,14 +45,14 @@ function consumeFrameGate(
   dt: number,
   fps?: number,
   force = false,
-  reason = '',
+  label = '',
 ) {
   const frameDt = Math.max(0, dt || 0);
   if (!gate) return frameDt;
   const time = now || performance.now();
   gate.targetFps = fps !== undefined && Number.isFinite(fps) && fps >= 0 ? fps : gate.defaultFps;
   gate.pendingDt += frameDt;
-  if (reason) gate.lastReason = reason;
+  if (label) gate.lastReason = label;
 
   const due = force || !gate.targetFps || !gate.lastRunAt || time - gate.lastRunAt >= 1000 / gate.targetFps;
   if (!due) {

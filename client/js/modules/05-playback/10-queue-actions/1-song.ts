@@ -136,7 +136,7 @@ interface Song {
   ytlrc?: string;
 
   // Carried along.
-  radioContext?: any;
+  radioContext?: PlaybackContext;
   playbackProvider?: string;
   audioProvider?: string;
   providerResolved?: string;

@@ -16,10 +16,12 @@ interface HostWindowState {
   hasDisplayOnLeft?: boolean;
 }
 
-// The bridge that the desktop host injects.
 interface Window {
-  desktopWindow?: any;
+  /** The bridge that the desktop host injects. An older host lacks members: test each before calling it. */
+  desktopWindow?: Partial<DesktopWindow>;
 }
+
+type DesktopWindow = import('../../../../../hosts/desktop').DesktopWindow;
 
 // All reports merged in place, so that whoever holds the record sees every change.
 var desktopWindowState: HostWindowState = {};
