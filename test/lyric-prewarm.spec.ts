@@ -132,11 +132,18 @@ test('requests for the same line join; only a clearly earlier one replaces a wai
   await giveLyrics(page, song(60));
   const waits = await page.evaluate(() => {
     const now = stageLyricNowMs();
-    const due = (line: number | null, reason: string, delay?: number) => {
+    const due = (line: number | null, reason: StageLyricPrewarmReason, delay?: number) => {
       scheduleStageLyricPrewarmForIndex(line, reason, delay);
       return [stageLyricPrewarm.targetIndex, Math.round(stageLyricPrewarm.dueAt - now)];
     };
-    return [due(7, 'x'), due(7, 'x', 85), due(7, 'x', 70), due(7, 'x', 200), due(8, 'x', 200), due(null, 'x', 250)];
+    return [
+      due(7, 'track-ready'),
+      due(7, 'track-ready', 85),
+      due(7, 'track-ready', 70),
+      due(7, 'track-ready', 200),
+      due(8, 'track-ready', 200),
+      due(null, 'track-ready', 250),
+    ];
   });
   expect(waits).toEqual([
     [7, 90],
@@ -205,7 +212,7 @@ test('single lines: the next six with text wait ready, and the oldest make room'
 });
 
 test('the whole track waits longer the heavier it is', async ({ page }) => {
-  const delay = (lines: number, settings: Partial<FxSettings>, ms: number, reason: string) =>
+  const delay = (lines: number, settings: Partial<FxSettings>, ms: number, reason: StageLyricPrewarmReason) =>
     page.evaluate(
       ([count, keys, wait, why]) => {
         Object.assign(fx, { lyricDisplayMode: 'cinema', lyricTranslationMode: 'multi' }, keys);

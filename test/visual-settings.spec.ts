@@ -34,7 +34,7 @@ test('a new profile has the defaults, and the first change leaves the others alo
 
 test('a save writes the fields that its reason names and no others', async ({ page }) => {
   await open(page, { ...current, speed: 1.5, lyricScale: 0.8, lyricDisplayMode: 'dual', shelfAngleY: 20 });
-  const save = (reason: string) =>
+  const save = (reason: FxSaveReason) =>
     page.evaluate(reason => {
       Object.assign(fx, { speed: 2, lyricScale: 1.2, lyricCustomLineCount: 4, lyricDisplayMode: 'custom' });
       Object.assign(fx, { shelfAngleY: -15, shelfAngleYManual: false });

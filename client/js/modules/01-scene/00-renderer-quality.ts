@@ -154,10 +154,10 @@ function adaptiveFrameLoadSnapshot() {
 }
 
 // Opens the boost or extends it; a shorter hold never ends it sooner.
-function markRenderInteraction(reason?: string, holdMs?: number) {
+function markRenderInteraction(label?: string, holdMs?: number) {
   if (isDeepBackgroundMode()) return;
   renderInteractionBoostUntil = Math.max(renderInteractionBoostUntil, performance.now() + (holdMs ?? 900));
-  renderInteractionReason = reason || renderInteractionReason || 'interaction';
+  renderInteractionReason = label || renderInteractionReason || 'interaction';
 }
 
 function isRenderInteractionActive(now = performance.now()) {

@@ -264,18 +264,18 @@ function suppressBottomControlsForShelf(duration = 900): void {
   updateControlsChromeState();
 }
 
-function restoreBottomControlsAfterShelfExit(reason = 'shelf-exit'): void {
+function restoreBottomControlsAfterShelfExit(label = 'shelf-exit'): void {
   controlsShelfSuppressUntil = 0;
   cancelControlsHide();
   if (isBottomControlsSuppressedForShelf() || (controlsAutoHide && !hasActivePlaybackControls())) return;
   try {
     bringBackBottomBar(controlsAutoHide ? 1400 : 2600, 900);
   } catch (error) {
-    console.warn('[ShelfControlsRestore]', reason, error);
+    console.warn('[ShelfControlsRestore]', label, error);
   }
 }
 
-function showRestoredPlaybackControls(reason?: string): void {
+function showRestoredPlaybackControls(reason?: 'restore' | 'startup-autoplay'): void {
   if (!hasActivePlaybackControls()) return;
   try {
     const autoplays = reason === 'startup-autoplay';

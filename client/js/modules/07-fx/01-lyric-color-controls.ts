@@ -152,13 +152,13 @@ function handleLyricGlowRowClick(event: Event): void {
   setLyricGlowLinked(false, true);
 }
 
-function commitLyricColors(reason: string, notice?: string | false): void {
+function commitLyricColors(reason: FxSaveReason, notice?: string | false): void {
   keepLyricColors(reason);
   pushDesktopLyricsState(true);
   if (notice) showToast(notice);
 }
 
-function keepLyricColors(reason: string): void {
+function keepLyricColors(reason: FxSaveReason): void {
   applyLyricPaletteLive(reason);
   updateLyricColorControls();
   updateLyricHighlightControls();
@@ -166,8 +166,8 @@ function keepLyricColors(reason: string): void {
   saveLyricLayout({ syncDisk: true, user: true, reason });
 }
 
-function applyLyricPaletteLive(reason = 'live'): void {
-  setStageLyricPalette(currentLyricPaletteSource(), { immediate: true, durationMs: 1, reason });
+function applyLyricPaletteLive(label = 'live'): void {
+  setStageLyricPalette(currentLyricPaletteSource(), { immediate: true, durationMs: 1, label });
 }
 
 buildLyricColorControls();

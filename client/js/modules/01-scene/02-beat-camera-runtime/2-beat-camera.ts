@@ -522,8 +522,8 @@ function alignBeatCameraCursorToTime(t: number) {
   beatCam.nextIdx = next < 0 ? beats.length : next;
 }
 
-// A small punch to open a track with, and room for its first beat. The reason is for whoever reads the call.
-function primeCinemaAfterTrackStart(_reason?: string) {
+// A small punch to open a track with, and room for its first beat.
+function primeCinemaAfterTrackStart(_label?: string) {
   if (!fx.cinema || cameraShake() <= 0.001) return;
   cinemaDynamics.scale = Math.max(cinemaDynamics.scale, 0.92);
   beatCam.lastTriggerAt = Math.min(beatCam.lastTriggerAt || -10, (audio?.currentTime || 0) - 0.48);

@@ -1,15 +1,32 @@
 // Which fields a save may write. A user's save writes what its reason names; an automatic one writes everything,
 // but never lays defaults over what the user has chosen, and keeps quiet while the player starts.
 
+/**
+ * What a save is for. It decides which settings a user's save writes: one with those that belong to it, a group, or,
+ * by the last line, all.
+ */
+type FxSaveReason =
+  | FxKey
+  | `reset:${FxKey}`
+  | `lyric${'Color' | 'Highlight'}${'Auto' | 'Custom'}`
+  | 'lyricFontRemove'
+  | 'backgroundColorCover'
+  | 'backgroundMediaCrop'
+  | 'visualTintAuto'
+  | 'visualTintReset'
+  | 'sonicGroundColorAuto'
+  | 'sonicWorkshopRegionColors'
+  | 'shelfMode'
+  | ('archiveApply' | 'resetFx' | 'consoleHistoryUndo' | 'layout' | 'patch' | 'flush' | 'fallback');
+
 interface FxSaveOptions {
   /** The save follows a user's action. */
   user?: boolean;
-  /** What changed: a setting, a group of them, or "reset:" and a setting. */
-  reason?: string;
+  reason?: FxSaveReason;
   /** Write the host's disk mirror before returning. */
   syncDisk?: boolean;
   /** Reasons of waiting saves that this one stands for too. */
-  earlierReasons?: string[];
+  earlierReasons?: FxSaveReason[];
 }
 
 const FX_AUTOSAVE_QUIET_MS = 7000;
@@ -23,9 +40,9 @@ function markCurrentFxAutosaveUserDirty(reason?: string): void {
   currentFxAutosaveLastUserReason = String(reason || currentFxAutosaveLastUserReason || 'user');
 }
 
-function currentFxAutosaveSaveReason(opts: FxSaveOptions = {}, fallback = ''): string {
+function currentFxAutosaveSaveReason(opts: FxSaveOptions = {}, fallback = ''): FxSaveReason {
   const reason = opts.reason || (opts.user && currentFxAutosaveLastUserReason) || fallback || 'save';
-  return String(reason).slice(0, 80);
+  return String(reason).slice(0, 80) as FxSaveReason;
 }
 
 /** The fields that a reason names; null stands for all of them. */

@@ -47,9 +47,9 @@ function takeWaitingLyricLayoutSave(): FxSaveOptions | null {
 }
 
 /** Saves at once, the disk mirror included: the page may be gone the next moment. */
-function flushLyricLayoutSave(reason?: string): void {
+function flushLyricLayoutSave(reason?: FxSaveReason): void {
   const waiting = takeWaitingLyricLayoutSave();
-  saveLyricLayout({ ...waiting, syncDisk: true, reason: waiting?.reason || String(reason || 'flush') });
+  saveLyricLayout({ ...waiting, syncDisk: true, reason: waiting?.reason || reason || 'flush' });
   if (currentFxDiskPayload) persistCurrentFxAutosaveDisk(currentFxDiskPayload, true);
 }
 

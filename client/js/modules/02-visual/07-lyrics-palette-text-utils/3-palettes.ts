@@ -117,7 +117,7 @@ function applySavedLyricPaletteState(): void {
 /** Makes a palette the one in force, blended in over `durationMs` where lyrics can be seen. */
 function setStageLyricPalette(
   pal?: Partial<LyricPalette> | null,
-  opts: { immediate?: boolean; durationMs?: number; reason?: string } = {},
+  opts: { immediate?: boolean; durationMs?: number; label?: string } = {},
 ): void {
   const target = effectiveLyricPalette(pal);
   const from = effectiveLyricPalette(stageLyrics.palette ?? target);

@@ -516,9 +516,12 @@ function disposeLyricQualityOwner(data?: LyricMeshData | null): void {
 }
 
 /** New lyrics or another clarity: textures in use stay until others replace them, unless they have to go at once. */
-function invalidateLyricQualityTextures(reason = '', { release = false }: { release?: boolean } = {}): void {
+function invalidateLyricQualityTextures(
+  reason?: 'clear-stage-lyrics' | 'hard-release' | 'texture-clarity-change',
+  { release = false }: { release?: boolean } = {},
+): void {
   const pool = lyricQualityState;
-  const releaseAll = release || /clear-stage-lyrics|hard-release/i.test(reason);
+  const releaseAll = release || reason === 'clear-stage-lyrics' || reason === 'hard-release';
   pool.generation++;
   clearTimeout(pool.timer);
   if (pool.idle) cancelIdleCallback(pool.idle);

@@ -26,7 +26,7 @@ function setLyricTrackTarget(mesh?: LyricMesh | null, payload?: StageLyricPayloa
   if (!row || !lyricShaderValues(row.mat) || !ready) {
     if (!data.trackPersistent) return false;
     data.trackPendingPayload = payload;
-    ensureStageLyricPersistentTrackRows(mesh, line, { reason: 'persistent-track-demand', urgent: true });
+    ensureStageLyricPersistentTrackRows(mesh, line, { label: 'persistent-track-demand', urgent: true });
     return true;
   }
   scrollLyricTrackTo(data, target, line, payload);
@@ -160,7 +160,7 @@ function skipFarLyricTrackLines(data: LyricMeshData): void {
 function scheduleLyricTrackBoundaryPrewarm(data: LyricMeshData | null | undefined, line: number): void {
   if (!data) return;
   if (data.trackPersistent) {
-    ensureStageLyricPersistentTrackRows(stageLyrics.current, line, { reason: 'persistent-track-ahead' });
+    ensureStageLyricPersistentTrackRows(stageLyrics.current, line, { label: 'persistent-track-ahead' });
     return;
   }
   const { trackStart: start, trackEnd: end, trackLightweight: lightweight } = data;

@@ -12,7 +12,7 @@ const STAGE_LYRIC_PLAYBACK_WARMUP_PAUSE_MS = 680;
 // Until then, an empty stage waits for its first line.
 var stageLyricWarmup = { until: 0 };
 // Where the audio is on its way to, and for which track (0: any).
-var stageLyricRestoreWarmup = { time: 0, token: 0, until: 0, reason: '' };
+var stageLyricRestoreWarmup = { time: 0, token: 0, until: 0 };
 // The last warm-up for playback that goes on.
 var stageLyricPlaybackWarmupLastAt = 0;
 var stageLyricPlaybackWarmupLastIndex = -1;
@@ -21,7 +21,7 @@ var stageLyricTrackGeneration = 0;
 
 // ---- Waiting for the first line ----
 
-function requestStageLyricWarmup(_reason?: string, ms = 0): void {
+function requestStageLyricWarmup(_label?: string, ms = 0): void {
   stageLyricWarmup.until = Math.max(stageLyricWarmup.until, stageLyricNowMs() + clampRange(ms || 120, 24, 900));
 }
 
@@ -40,9 +40,13 @@ function stageLyricWarmupPending(): boolean {
 // ---- Restored position ----
 
 /** Playback starts at a saved position: its line is shown before the audio gets there. False when it's the beginning. */
-function requestStageLyricRestoreWarmup(seconds: number, token = 0, reason = 'startup-restore'): boolean {
+function requestStageLyricRestoreWarmup(
+  seconds: number,
+  token = 0,
+  reason: StageLyricPrewarmReason = 'startup-restore',
+): boolean {
   if (!(seconds >= STAGE_LYRIC_RESTORE_MIN_SEC)) return false;
-  stageLyricRestoreWarmup = { time: seconds, token, until: stageLyricNowMs() + STAGE_LYRIC_RESTORE_LIFE_MS, reason };
+  stageLyricRestoreWarmup = { time: seconds, token, until: stageLyricNowMs() + STAGE_LYRIC_RESTORE_LIFE_MS };
   requestStageLyricWarmup(reason, 220);
   scheduleStageLyricRestorePrewarm(reason, 16);
   scheduleStageLyricFullTrackWarmup('track-ready-fast', 140);
@@ -50,7 +54,7 @@ function requestStageLyricRestoreWarmup(seconds: number, token = 0, reason = 'st
 }
 
 function clearStageLyricRestoreWarmup(): void {
-  stageLyricRestoreWarmup = { time: 0, token: 0, until: 0, reason: '' };
+  stageLyricRestoreWarmup = { time: 0, token: 0, until: 0 };
 }
 
 /** The position that the audio is on its way to, or null. Once it has arrived, the audio alone is the clock. */
@@ -72,7 +76,7 @@ function stageLyricIndexForSeconds(seconds: number): number {
   return lyricsLines.length ? Math.max(0, findStageLyricIndexAtTime(getAdjustedLyricPlaybackTime(seconds))) : -1;
 }
 
-function scheduleStageLyricRestorePrewarm(reason = 'startup-restore', delay = 16): void {
+function scheduleStageLyricRestorePrewarm(reason: StageLyricPrewarmReason = 'startup-restore', delay = 16): void {
   const seconds = stageLyricRestoreWarmupSeconds();
   if (seconds !== null) scheduleStageLyricPrewarmForIndex(stageLyricIndexForSeconds(seconds), reason, delay);
 }
@@ -80,14 +84,16 @@ function scheduleStageLyricRestorePrewarm(reason = 'startup-restore', delay = 16
 // ---- New lyrics ----
 
 /** Drops everything prepared for the old lyrics. Their mesh stays on the stage until the line driver replaces it. */
-function invalidateStageLyricPayloadForNewLyrics(reason = 'new-lyrics'): void {
+function invalidateStageLyricPayloadForNewLyrics(
+  reason: 'new-lyrics' | 'renderLyrics' | 'track-switch-pending' = 'new-lyrics',
+): void {
   stageLyricTrackGeneration++;
-  invalidateLyricQualityTextures(reason);
+  invalidateLyricQualityTextures();
   cancelStageLyricResidentBuild();
   clearStageLyricFullTrackWarmup();
   disposeStageLyricPrewarmMesh();
   clearStageLyricSingleLinePrewarmCache();
-  if (/track-switch-pending/i.test(reason)) {
+  if (reason === 'track-switch-pending') {
     stageLyricTrackSwitchBootstrapUntil = stageLyricNowMs() + STAGE_LYRIC_TRACK_SWITCH_MS;
   }
   stageLyricTrackCache = emptyStageLyricTrackCache();
@@ -123,7 +129,7 @@ function requestStageLyricDemandPrewarm(payload?: StageLyricPayload | null): voi
 }
 
 /** Playback goes on and the shown line is missing. Bursts of such notices count once. */
-function ensureStageLyricPlaybackWarmup(reason = 'playback-resume', delay = 16): void {
+function ensureStageLyricPlaybackWarmup(reason: StageLyricPrewarmReason = 'playback-resume', delay = 16): void {
   if (!stageLyricsWanted()) return;
   const index = stageLyrics.currentIdx >= 0 ? stageLyrics.currentIdx : chooseStageLyricPrewarmIndex();
   const now = stageLyricNowMs();

@@ -6,10 +6,10 @@ var stageLyricFullTrackWarmupTimer = 0;
 var stageLyricFullTrackWarmupTargetAt = 0;
 var stageLyricFullTrackWarmupIdle = 0;
 
-/** In ms, by what the reason contains. */
-function stageLyricFullTrackWarmupDelay(delay = 0, reason = ''): number {
+/** In ms. */
+function stageLyricFullTrackWarmupDelay(delay = 0, reason: StageLyricPrewarmReason | '' = ''): number {
   const base = Math.max(64, delay || 180);
-  if (!stageLyricMultiLineWarmupLoad() || /lyrics-ready-preload/i.test(reason)) return base;
+  if (!stageLyricMultiLineWarmupLoad() || reason === 'lyrics-ready-preload') return base;
   if (/lightweight-upgrade|track-ready-fast|playback-resume|playback-started|startup-restore/i.test(reason)) {
     return Math.max(420, base);
   }
@@ -24,7 +24,7 @@ function stageLyricFullTrackWarmupDelay(delay = 0, reason = ''): number {
   return Math.max(calm, base);
 }
 
-function scheduleStageLyricFullTrackWarmup(reason = '', delay = 0): void {
+function scheduleStageLyricFullTrackWarmup(reason?: StageLyricPrewarmReason, delay = 0): void {
   if (growShownStageLyricTrack(reason || 'persistent-track-warmup') || stageLyricFullTrackWarmupIdle) return;
   const { build } = stageLyricPrewarm;
   if (build && !build.lightweight) return;
@@ -34,12 +34,12 @@ function scheduleStageLyricFullTrackWarmup(reason = '', delay = 0): void {
 }
 
 /** Puts a run off for a moment. */
-function queueStageLyricFullTrackWarmupRetry(reason = '', delay = 0): void {
+function queueStageLyricFullTrackWarmupRetry(reason?: StageLyricPrewarmReason, delay = 0): void {
   startStageLyricFullTrackWarmupTimer(reason, clampRange(delay || 140, 96, 420));
 }
 
 /** Only a clearly earlier time replaces a waiting one. */
-function startStageLyricFullTrackWarmupTimer(reason: string, wait: number): void {
+function startStageLyricFullTrackWarmupTimer(reason: StageLyricPrewarmReason | undefined, wait: number): void {
   const targetAt = stageLyricNowMs() + wait;
   if (stageLyricFullTrackWarmupTimer && !isSoonerStageLyricRequest(targetAt, stageLyricFullTrackWarmupTargetAt)) return;
   clearTimeout(stageLyricFullTrackWarmupTimer);
@@ -50,7 +50,7 @@ function startStageLyricFullTrackWarmupTimer(reason: string, wait: number): void
   }, wait);
 }
 
-function runStageLyricFullTrackWarmup(reason = 'track-ready'): void {
+function runStageLyricFullTrackWarmup(reason: StageLyricPrewarmReason = 'track-ready'): void {
   if (growShownStageLyricTrack(reason)) return;
   // The page that shows first comes before the whole.
   if (stageLyricLightweightPrewarmAwaitingTakeover()) {
@@ -88,9 +88,9 @@ function cancelStageLyricFullTrackIdleWait(): void {
 }
 
 /** Asks the song's track on the stage for its missing rows. False when there's none. */
-function growShownStageLyricTrack(reason: string): boolean {
+function growShownStageLyricTrack(label: string): boolean {
   if (!stageLyricCurrentUsesPersistentTrack()) return false;
   const { current, currentIdx: shownIndex } = stageLyrics;
-  ensureStageLyricPersistentTrackRows(current, shownIndex, { reason });
+  ensureStageLyricPersistentTrackRows(current, shownIndex, { label });
   return true;
 }

@@ -10,14 +10,28 @@ interface StageLyricPrewarmJob {
   guardKey: string;
   token: number;
   lightweight: boolean;
-  reason: string;
   startedAt: number;
   lastPhase: string;
   // All parts are drawn: the next slice puts them together.
   readyToFinish: boolean;
 }
 
-// Reasons that paint an empty stage: a page of the track is there soonest.
+/**
+ * What a mesh is prepared for. A first paint and a switch of quality begin with a page of the track, the others with the
+ * whole, sooner or later by `stageLyricFullTrackWarmupDelay`.
+ */
+type StageLyricPrewarmReason =
+  | (typeof STAGE_LYRIC_FIRST_PAINT_REASONS)[number]
+  | `quality-switch-${'preserve-lyrics' | 'audio-ready' | 'lyrics-kept'}`
+  | `track-${'demand' | 'boundary-next' | 'boundary-prev' | 'ready' | 'ready-fast' | 'switch-retry-started'}`
+  | 'lightweight-upgrade'
+  | 'lyrics-ready-preload'
+  | 'single-line-demand'
+  // Playback goes on with the lyrics that are there.
+  | ('play' | 'playing' | 'manual-resume-fast')
+  | ('same-lyrics-state' | 'preserve-same-lyrics' | 'applyPreferredLyricsForCurrent');
+
+// An empty stage: a page of the track is there soonest.
 const STAGE_LYRIC_FIRST_PAINT_REASONS = [
   'intro-first-line',
   'renderLyrics',
@@ -29,7 +43,7 @@ const STAGE_LYRIC_FIRST_PAINT_REASONS = [
   'startup-restore-lyrics',
   'playback-resume',
   'playback-started',
-];
+] as const;
 // A request replaces a waiting one that would begin more than this much later.
 const STAGE_LYRIC_SOONER_MS = 8;
 const STAGE_LYRIC_SLICE_MS = 4.2;
@@ -86,7 +100,7 @@ function stageLyricSingleLineBootstrapIndex(): number {
 }
 
 function stageLyricLightPrewarmReason(reason = ''): boolean {
-  return STAGE_LYRIC_FIRST_PAINT_REASONS.includes(reason) || /^quality-switch/i.test(reason);
+  return STAGE_LYRIC_FIRST_PAINT_REASONS.some(first => first === reason) || /^quality-switch/i.test(reason);
 }
 
 function stageLyricShouldBuildCooperatively(payload: StageLyricPayload): boolean {
@@ -95,13 +109,17 @@ function stageLyricShouldBuildCooperatively(payload: StageLyricPayload): boolean
 
 // ---- Requests ----
 
-function scheduleStageLyricPrewarm(reason?: string, delay?: number): void {
+function scheduleStageLyricPrewarm(reason?: StageLyricPrewarmReason, delay?: number): void {
   const first = stageLyricSingleLineBootstrapIndex();
   scheduleStageLyricPrewarmForIndex(first < 0 ? null : first, reason, delay);
 }
 
 /** Prepares the line's mesh after `delay` ms; null leaves the choice of the line to that moment. */
-function scheduleStageLyricPrewarmForIndex(targetIndex?: number | null, reason = '', delay?: number | null): void {
+function scheduleStageLyricPrewarmForIndex(
+  targetIndex?: number | null,
+  reason?: StageLyricPrewarmReason,
+  delay?: number | null,
+): void {
   const slot = stageLyricPrewarm;
   const line = Number.isFinite(targetIndex) ? stageLyricLineInSong(targetIndex) : null;
   const lightweight = stageLyricLightPrewarmReason(reason);
@@ -140,7 +158,7 @@ function isSoonerStageLyricRequest(dueAt: number, pendingDueAt: number): boolean
   return dueAt < pendingDueAt - STAGE_LYRIC_SOONER_MS;
 }
 
-function prepareStageLyricLine(index: number, lightweight: boolean, reason: string): void {
+function prepareStageLyricLine(index: number, lightweight: boolean, label = ''): void {
   const slot = stageLyricPrewarm;
   if (lightweight && stageLyricPrewarmFullCanServeIndex(index)) return;
   const payload = buildStageLyricDisplayPayload(index, { lightweightTrack: lightweight });
@@ -154,7 +172,7 @@ function prepareStageLyricLine(index: number, lightweight: boolean, reason: stri
   try {
     // A page begins with its text alone, or the stage would wait several times as long. On the stage, it gets the rest.
     payload.trackTextOnly = lightweight && !stageLyricPayloadIsSingleLine(payload);
-    startStageLyricCooperativePrewarm(payload, key, slot.token, lightweight, reason);
+    startStageLyricCooperativePrewarm(payload, key, slot.token, lightweight, label);
   } catch {
     disposeStageLyricPrewarmMesh(); // the next request begins anew
   }
@@ -177,7 +195,7 @@ function startStageLyricCooperativePrewarm(
   key: string,
   token: number,
   lightweight: boolean,
-  reason = '',
+  label = '',
 ): void {
   cancelStageLyricPrewarmBuildOnly();
   const state = beginCooperativeLyricMeshBuild(payload);
@@ -188,7 +206,6 @@ function startStageLyricCooperativePrewarm(
     guardKey: stageLyricPrewarmBuildGuardKey(),
     token,
     lightweight,
-    reason,
     startedAt: stageLyricNowMs(),
     lastPhase: 'queued',
     readyToFinish: false,
@@ -198,7 +215,7 @@ function startStageLyricCooperativePrewarm(
   __vorlaneLyricBuildStats = {
     ...freshStageLyricBuildStats(),
     active: true,
-    reason,
+    reason: label,
     lightweight,
     totalRows,
     totalPhases,

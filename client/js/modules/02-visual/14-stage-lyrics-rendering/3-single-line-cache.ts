@@ -97,7 +97,7 @@ function stageLyricSingleLineIndexPrewarmReady(index: number): boolean {
 
 // ---- Building ahead ----
 
-function scheduleStageLyricSingleLineCachePrewarm(index: number, _reason?: string, delay = 0): void {
+function scheduleStageLyricSingleLineCachePrewarm(index: number, _label?: string, delay = 0): void {
   if (!stageLyricsWanted()) return;
   const payload = buildStageLyricDisplayPayload(index);
   if (!payload || !stageLyricPayloadIsSingleLine(payload) || stageLyricPrewarmCanServePayload(payload)) return;
@@ -185,28 +185,28 @@ function stageLyricSingleLinePrewarmDelay(
 }
 
 /** Keeps the lines after the shown one ready. */
-function scheduleStageLyricSingleLineNextPrewarm(currentIndex: number, lyricTime: number, reason?: string): void {
+function scheduleStageLyricSingleLineNextPrewarm(currentIndex: number, lyricTime: number, label?: string): void {
   if (!fx.particleLyrics) return;
   stageLyricLookedAheadAt = stageLyricNowMs();
   stageLyricSingleLineUpcomingIndexes(currentIndex, STAGE_LYRIC_LINES_AHEAD).forEach((index, i) => {
     if (stageLyricSingleLineIndexPrewarmReady(index)) return;
     const delay = stageLyricSingleLinePrewarmDelay(currentIndex, index, lyricTime, i);
-    scheduleStageLyricSingleLineCachePrewarm(index, reason, delay);
+    scheduleStageLyricSingleLineCachePrewarm(index, label, delay);
   });
 }
 
 /** Prepares the line to begin with, and those after it. */
-function scheduleStageLyricSingleLineBootstrapPrewarm(reason?: string, delay = 0): void {
+function scheduleStageLyricSingleLineBootstrapPrewarm(label?: string, delay = 0): void {
   const first = fx.particleLyrics ? stageLyricSingleLineBootstrapIndex() : -1;
   if (first < 0) return;
   const wait = Math.max(0, delay);
   const { targetIndex, mesh } = stageLyricPrewarm;
   const covered = targetIndex === first && (stageLyricPrewarmUnderWay() || mesh);
   if (!covered && !stageLyricSingleLineIndexPrewarmReady(first)) {
-    scheduleStageLyricSingleLineCachePrewarm(first, reason, Math.min(wait, 8));
+    scheduleStageLyricSingleLineCachePrewarm(first, label, Math.min(wait, 8));
   }
   stageLyricSingleLineUpcomingIndexes(first, STAGE_LYRIC_LINES_AHEAD).forEach((index, i) => {
     if (stageLyricSingleLineIndexPrewarmReady(index)) return;
-    scheduleStageLyricSingleLineCachePrewarm(index, reason, Math.min(96, wait + 8 + i * 18));
+    scheduleStageLyricSingleLineCachePrewarm(index, label, Math.min(96, wait + 8 + i * 18));
   });
 }

@@ -4,7 +4,7 @@
 interface StageLyricResidentJob extends StageLyricLineRange {
   mesh: LyricMesh;
   trackKey: string;
-  reason: string;
+  label: string;
   // Without shadow and glow.
   textOnly: boolean;
   // For a position that's being dragged to.
@@ -104,7 +104,7 @@ function startStageLyricResidentBuild(
   targetIndex: number,
   start: number,
   end: number,
-  { reason = '', textOnly = false, interactive = false } = {},
+  { label = '', textOnly = false, interactive = false } = {},
 ): boolean {
   const data = mesh.userData.lyric;
   if (!data?.trackPersistent) return false;
@@ -134,7 +134,7 @@ function startStageLyricResidentBuild(
   const range = { start: payload.trackStart!, end: payload.trackEnd! };
   const { end: lastShown } = stageLyricTrackLinesAround(data, targetIndex);
   const awaitedRows = missing.filter(entry => (entry.parentIndex ?? entry.lineIndex ?? 0) <= lastShown).length;
-  const job = { mesh, trackKey, ...range, reason, textOnly, interactive, state, awaitedRows, joinedRows: 0 };
+  const job = { mesh, trackKey, ...range, label, textOnly, interactive, state, awaitedRows, joinedRows: 0 };
   slot.job = { ...job, token: slot.token, startedAt };
   __vorlaneLyricResidentStats = {
     active: true,
@@ -142,7 +142,7 @@ function startStageLyricResidentBuild(
     trackKey,
     buildStart: range.start,
     buildEnd: range.end,
-    reason,
+    reason: label,
     residentPrimaryCount: data.trackResidentPrimaryCount ?? 0,
     residentRows: rowLayers.length,
   };
@@ -247,7 +247,7 @@ function finishStageLyricResidentBuild(job: StageLyricResidentJob): void {
     });
   }
   ensureStageLyricPersistentTrackRows(mesh, target, {
-    reason: 'persistent-track-continue',
+    label: 'persistent-track-continue',
     urgent: !!pending,
     interactive: interactive || dragging,
   });

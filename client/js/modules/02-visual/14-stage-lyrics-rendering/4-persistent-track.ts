@@ -8,7 +8,7 @@ interface StageLyricLineRange {
 }
 
 interface StageLyricTrackRequest {
-  reason?: string;
+  label?: string;
   // The stage waits for the line.
   urgent?: boolean;
   // Stands for a burst of requests.
@@ -42,7 +42,7 @@ function initializeStageLyricPersistentTrack(mesh: LyricMesh, payload: StageLyri
   }
   clearStageLyricFullTrackWarmup();
   const line = payload.trackIndex ?? data.trackTargetLineIndex;
-  ensureStageLyricPersistentTrackRows(mesh, line, { reason: 'persistent-track-bootstrap' });
+  ensureStageLyricPersistentTrackRows(mesh, line, { label: 'persistent-track-bootstrap' });
   return true;
 }
 
@@ -68,7 +68,7 @@ function stageLyricLightweightPrewarmAwaitingTakeover(): boolean {
 }
 
 // A track on the stage grows in place: no prepared one replaces it, and none that leaves waits for its successor.
-function upgradeCurrentStageLyricFromPreparedTrack(_reason?: string): boolean {
+function upgradeCurrentStageLyricFromPreparedTrack(_label?: string): boolean {
   return false;
 }
 function stageLyricShouldHoldOutgoingForReveal(_current?: LyricMesh | null, _incoming?: LyricMesh | null): boolean {
@@ -169,7 +169,7 @@ function ensureStageLyricPersistentTrackRows(
 
   const missingVisible = stageLyricLinesThat(visible, lacksRows);
   const missing = missingVisible ?? stageLyricLinesThat(wanted, lacksRows);
-  if (!missing) return ensureStageLyricTrackEffects(mesh, target, visible, interactive, request.reason);
+  if (!missing) return ensureStageLyricTrackEffects(mesh, target, visible, interactive, request.label);
   if (request.urgent && !request.coalesced && dragging) return scheduleStageLyricResidentDemand(mesh, target, request);
   cancelStageLyricResidentDemand();
 
@@ -185,8 +185,8 @@ function ensureStageLyricPersistentTrackRows(
     for (let line = start; line <= end; line++) if (lacksRows(line)) count++;
     while (end < wanted.end && count < limit) if (lacksRows(++end)) count++;
   }
-  const reason = request.reason || (lacksRows(target) ? 'persistent-track-demand' : 'persistent-track-ahead');
-  return startStageLyricResidentBuild(mesh, target, start, end, { reason, textOnly: true, interactive });
+  const label = request.label || (lacksRows(target) ? 'persistent-track-demand' : 'persistent-track-ahead');
+  return startStageLyricResidentBuild(mesh, target, start, end, { label, textOnly: true, interactive });
 }
 
 /** All text around the line is there: builds the visible lines' shadow and glow, and then the rest of the song. */
@@ -195,7 +195,7 @@ function ensureStageLyricTrackEffects(
   target: number,
   visible: StageLyricLineRange,
   interactive: boolean,
-  reason?: string,
+  label?: string,
 ): boolean {
   const data = mesh.userData.lyric;
   const rows = stageLyricPersistentResidentRowMap(data);
@@ -207,7 +207,7 @@ function ensureStageLyricTrackEffects(
     // A build that brings some of them may end, or in a fast song none ever would.
     if (running && !running.textOnly && running.start <= bare.start && running.end >= bare.start) return true;
     return startStageLyricResidentBuild(mesh, target, visible.start, visible.end, {
-      reason: reason || 'persistent-track-visible-effects',
+      label: label || 'persistent-track-visible-effects',
       interactive,
     });
   }
@@ -216,7 +216,7 @@ function ensureStageLyricTrackEffects(
     const next = stageLyricPersistentNextTextRunwayRange(data, target, rows);
     if (next) {
       return startStageLyricResidentBuild(mesh, target, next.start, next.end, {
-        reason: reason || 'persistent-track-full-text-runway',
+        label: label || 'persistent-track-full-text-runway',
         textOnly: true,
       });
     }

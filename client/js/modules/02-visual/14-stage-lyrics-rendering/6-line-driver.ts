@@ -164,8 +164,7 @@ function settleCurrentStageLyric(): void {
 }
 
 /** Playback goes on: the shown line stays, or what's missing is prepared, once for a burst of notifications. */
-function markStageLyricsPlaybackResume(reason?: string): void {
-  const label = reason || 'playback-resume';
+function markStageLyricsPlaybackResume(reason: StageLyricPrewarmReason = 'playback-resume'): void {
   stageLyricTrackSwitchBootstrapUntil = 0;
   settleCurrentStageLyric();
 
@@ -175,8 +174,8 @@ function markStageLyricsPlaybackResume(reason?: string): void {
   stageLyricResumeWarmupLastIndex = index;
   stageLyricResumeWarmupLastAt = now;
   if (!stageLyricCurrentCanResumeWithoutWarmup()) {
-    if (!repeated) ensureStageLyricPlaybackWarmup(label, 96);
-    scheduleStageLyricSingleLineBootstrapPrewarm(label, 24);
+    if (!repeated) ensureStageLyricPlaybackWarmup(reason, 96);
+    scheduleStageLyricSingleLineBootstrapPrewarm(reason, 24);
   }
   resetStageLyricResumeFrameGates();
 }

@@ -63,20 +63,20 @@ function cancelLoadingHide() {
   loadingHideTimer = null;
 }
 
-function forceLoadingSettled(reason?: string) {
+function forceLoadingSettled(label?: string) {
   cancelLoadingHide();
   endLoadingTween();
   loadingShownAt = 0;
-  if (reason && (window as any).__vorlaneDebugLoading) console.log('[LoadingSettled]', reason);
+  if (label && (window as any).__vorlaneDebugLoading) console.log('[LoadingSettled]', label);
 }
 
 /** Brings picture and sound back after the page was out of sight. */
-function recoverVisualsAfterBackground(reason?: string) {
+function recoverVisualsAfterBackground(label?: string) {
   applyRendererPowerMode();
-  ensureAudiblePlaybackGain(reason || 'background-restore');
-  scheduleMainRendererViewportRefresh(reason || 'restore');
+  ensureAudiblePlaybackGain(label || 'background-restore');
+  scheduleMainRendererViewportRefresh(label || 'restore');
   const isPlaying = audio && (audio.currentSrc || audio.src) && !audio.paused;
   const isLoadingShown = uniforms.uLoading.value > 0.015 || loadingTween !== null || loadingHideTimer !== null;
-  if (isPlaying && isLoadingShown) forceLoadingSettled(reason || 'restore');
+  if (isPlaying && isLoadingShown) forceLoadingSettled(label || 'restore');
   markRenderInteraction('restore', 1100);
 }

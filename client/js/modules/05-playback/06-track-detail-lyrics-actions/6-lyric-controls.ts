@@ -27,7 +27,7 @@ function toggleLyricGlitchCameraBind(): void {
   );
 }
 
-function applyLyricSetting(reason: string, notice: string): void {
+function applyLyricSetting(reason: FxSaveReason, notice: string): void {
   refreshStageLyricDisplayMode();
   saveLyricLayout({ user: true, reason });
   showToast(notice);

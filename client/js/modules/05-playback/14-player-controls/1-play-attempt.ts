@@ -145,7 +145,7 @@ async function requestAudioPlay(media: HTMLAudioElement, token: number, opts: Pl
 /** What follows every start of sound. Sets `playing`. */
 async function completeAudioPlayStart(
   opts: PlayAttemptOptions,
-  reason = 'playback-started',
+  reason: StageLyricPrewarmReason = 'playback-started',
   media: HTMLAudioElement | null = audio,
   token = trackSwitchToken,
 ): Promise<boolean> {

@@ -4,7 +4,7 @@
 interface LyricRenderOptions {
   // Keep what the stage shows when it's the same.
   preserveSame?: boolean;
-  reason?: string;
+  reason?: StageLyricPrewarmReason;
 }
 
 interface PreparedLyricState extends LyricState {
@@ -67,7 +67,7 @@ function preparedLyricStateForApply(state: LyricState): PreparedLyricState {
 function skipSameLyricStateRender(
   prepared: PreparedLyricState,
   renderOptions?: LyricRenderOptions,
-  reason = 'same-lyrics-state',
+  reason: StageLyricPrewarmReason = 'same-lyrics-state',
 ): boolean {
   if (!renderOptions?.preserveSame || prepared.signature !== currentAppliedLyricRenderSignature()) return false;
   markStageLyricsPlaybackResume(renderOptions.reason || reason);
@@ -89,7 +89,7 @@ function preferredLyricSourceForSong(song?: Song | null): 'custom' | 'original' 
 
 function applyPreferredLyricsForCurrent(silent = true): void {
   const song = currentLyricSong();
-  const renderOptions = { preserveSame: true, reason: 'applyPreferredLyricsForCurrent' };
+  const renderOptions: LyricRenderOptions = { preserveSame: true, reason: 'applyPreferredLyricsForCurrent' };
   if (preferredLyricSourceForSong(song) === 'custom' && applyCustomLyricState(song, silent, renderOptions)) return;
   applyOriginalLyricsState(renderOptions);
 }

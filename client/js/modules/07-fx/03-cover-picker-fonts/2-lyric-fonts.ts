@@ -13,7 +13,7 @@ async function redrawOnceLyricFontLoads(font: CustomLyricFontRecord): Promise<vo
   pushDesktopLyricsState(true);
 }
 
-function applyLyricFont(reason: string, notice: string): void {
+function applyLyricFont(reason: FxSaveReason, notice: string): void {
   updateLyricFontControls();
   applyLyricSetting(reason, notice);
   pushDesktopLyricsState(true);

@@ -209,7 +209,7 @@ function followFxSlider(slider: HTMLInputElement, key: FxNumberKey): void {
   if (key.startsWith('desktopLyrics')) pushDesktopLyricsState(true);
 
   const reason = key.startsWith('backgroundMedia') ? 'backgroundMediaCrop' : key;
-  const save = { user: true, reason, syncDisk: key === 'controlGlassChromaticOffset' };
+  const save: FxSaveOptions = { user: true, reason, syncDisk: key === 'controlGlassChromaticOffset' };
   if (isDesktopLyricRealtimeFxKey(key)) scheduleLyricLayoutSave(LYRIC_SAVE_DELAY_MS, save);
   else saveLyricLayout(save);
 }
@@ -293,7 +293,7 @@ function resetFxSliderValue(id: string, key: string, btn?: HTMLElement | null): 
   setRange(id, fx[setting]);
   applyFxSliderSetting(setting);
   syncLyricRealtimeFxChange(setting);
-  saveLyricLayout({ user: true, reason: `reset:${key}`, syncDisk: key === 'controlGlassChromaticOffset' });
+  saveLyricLayout({ user: true, reason: `reset:${setting}`, syncDisk: key === 'controlGlassChromaticOffset' });
   animateFxResetButton(btn);
   showToast('已恢复默认数值');
 }
