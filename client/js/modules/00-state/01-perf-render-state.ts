@@ -48,7 +48,7 @@ interface UpdatePreviewState {
   notes: string[];
 }
 
-// Milliseconds since the page's time origin.
+/** Milliseconds since the page's time origin. */
 var appPerfMarks: { name: string; value: number }[] = [];
 
 var playMode: 'loop' | 'shuffle' | 'single' = 'loop';
@@ -108,7 +108,7 @@ var updatePreviewState: UpdatePreviewState = {
   notes: ['修复多行歌词与 3D 歌单架的显示层级', '优化更新入口与安装包获取流程'],
 };
 
-// Records a start-up mark, in `appPerfMarks` and in the browser's own timeline.
+/** Records a start-up mark, in `appPerfMarks` and in the browser's own timeline. */
 function markAppPerf(name: string) {
   try {
     const value = Math.round(performance.now());
@@ -118,7 +118,7 @@ function markAppPerf(name: string) {
   } catch {}
 }
 
-// Logs what blocks the page in its first 15 seconds.
+/** Logs what blocks the page in its first 15 seconds. */
 function installStartupLongTaskObserver() {
   try {
     const observer = new PerformanceObserver(list => {

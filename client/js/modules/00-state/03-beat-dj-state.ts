@@ -58,7 +58,7 @@ var djMode = {
   sectionChange: 0,
 };
 
-// Times in seconds of playback, angles in radians.
+/** Times in seconds of playback, angles in radians. */
 var beatCam: BeatCameraState = {
   events: [],
   nextIdx: 0,
@@ -79,7 +79,7 @@ var beatCam: BeatCameraState = {
   prevAudioTime: -1,
 };
 
-// Each band's fast and slow follower, previous level and decaying peak; then the onset's floor and the tempo found.
+/** Each band's fast and slow follower, previous level and decaying peak; then the onset's floor and the tempo found. */
 var rtBeat = {
   subFast: 0,
   subSlow: 0,
@@ -136,7 +136,7 @@ function djSongKey(song?: Song | null) {
   return `podcast:${song.programId || song.id || song.name || ''}`;
 }
 
-// Switches DJ mode on for a song, or off. Either way the other kind of map and its analysis are dropped.
+/** Switches DJ mode on for a song, or off. Either way the other kind of map and its analysis are dropped. */
 function setDjModeActive(active: boolean, song?: Song | null) {
   active = Boolean(active);
   const songKey = active ? djSongKey(song) : '';
@@ -178,7 +178,7 @@ function cancelDjBeatAnalysisTimer() {
   djBeatAnalysisTimer = 0;
 }
 
-// Tells the user of DJ mode, at most once in 8 seconds.
+/** Tells the user of DJ mode, at most once in 8 seconds. */
 function maybeAnnounceDjMode() {
   const now = performance.now();
   if (!djMode.active || now - djMode.lastNoticeAt <= 8000) return;
@@ -186,11 +186,11 @@ function maybeAnnounceDjMode() {
   showToast('DJ Mode · 离线锁拍');
 }
 
-// The time of one entry of a beat list. An entry without one lies after everything, so that cursors stop at it.
+/** The time of one entry of a beat list. An entry without one lies after everything, so that cursors stop at it. */
 function beatEventTime(beat: any): number {
   const time = typeof beat === 'number' ? beat : beat?.time;
   return Number.isFinite(time) ? time : Infinity;
 }
 
-// Every track start calls this; beat maps are never prefetched on a timer, so there is nothing to cancel.
+/** Every track start calls this; beat maps are never prefetched on a timer, so there is nothing to cancel. */
 function cancelBeatPrefetchTimer() {}

@@ -15,7 +15,7 @@ interface PresetTransition {
   to: number;
 }
 
-// What immersive mode restores when it ends.
+/** What immersive mode restores when it ends. */
 interface ImmersiveState {
   shelfMode: string | null;
   shelfPinnedOpen: boolean;
@@ -25,9 +25,9 @@ interface ImmersiveState {
 }
 
 var hotkeySettings: HotkeySettings = readHotkeySettings();
-// Set while the settings wait for a new shortcut.
+/** Set while the settings wait for a new shortcut. */
 var hotkeyCaptureState: { action: string; scope: 'local' | 'global' } | null = null;
-// The desktop host's last answer by action.
+/** The desktop host's last answer by action. */
 var hotkeyGlobalStatus: Record<string, GlobalHotkeyResult> = {};
 
 var presetTransition: PresetTransition = { active: false, start: -10, duration: 0.92, from: 0, to: 0 };
@@ -76,5 +76,5 @@ var immersiveState: ImmersiveState = {
 var pointerParallax = { x: 0, y: 0 };
 var pointerTarget = { x: 0, y: 0 };
 
-// The main loop calls this with its step in seconds; the home screen has nothing that moves with the music.
+/** The main loop calls this with its step in seconds; the home screen has nothing that moves with the music. */
 function updateHomeAudioVisual(dt: number) {}

@@ -1,6 +1,6 @@
 // A recorder of named costs and counters for the diagnostics; nothing in the player decides anything from it.
 
-// The render state of the main loop, as seen from here.
+/** The render state of the main loop, as seen from here. */
 const PERF_RENDER_FIELDS = [
   'mode',
   'fps',

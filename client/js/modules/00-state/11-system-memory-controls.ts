@@ -10,7 +10,7 @@ interface MemorySnapshot {
   process?: { rssMB?: number };
 }
 
-// The host's answers, merged field by field.
+/** The host's answers, merged field by field. */
 interface MemoryStatus {
   ok?: boolean;
   snapshot?: MemorySnapshot;
@@ -54,7 +54,7 @@ function ensureMemoryFxDefaults() {
   );
 }
 
-// At least one part is always chosen: none means all.
+/** At least one part is always chosen: none means all. */
 function normalizeMemorySystemMask(mask: unknown) {
   return Math.round(Number(mask) || 0) & MEMORY_REDUCT_FULL_MASK || MEMORY_REDUCT_FULL_MASK;
 }
@@ -73,7 +73,7 @@ function memoryAutoConfigPayload(runNow?: boolean) {
   };
 }
 
-// Sends the settings.
+/** Sends the settings. */
 async function configureMemoryReductFromFx(_label?: string, runNow?: boolean): Promise<MemoryStatus | null> {
   const host = getDesktopWindowApi();
   if (!host?.configureMemoryReduct) return null;
@@ -258,7 +258,7 @@ function showPurgeResult(answer: MemoryStatus | null, elevated: boolean) {
   }
 }
 
-// May run again at any time: each control has one handler, which is set, not added.
+/** May run again at any time: each control has one handler, which is set, not added. */
 function bindSystemMemoryControls() {
   for (const button of memoryMaskButtons()) {
     button.onclick = () => toggleMemoryMaskPart(button.dataset.memoryMask!);

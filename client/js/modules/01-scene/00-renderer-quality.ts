@@ -1,7 +1,7 @@
 // The 3D scene, its main camera and the renderer, and how finely and how often they draw on this display.
 
 interface RenderQualityProfile {
-  // Highest and lowest pixel ratio, and how many pixels the drawing buffer may hold between them.
+  /** Highest and lowest pixel ratio, and how many pixels the drawing buffer may hold between them. */
   cap: number;
   min: number;
   budget: number;
@@ -22,7 +22,7 @@ var compilingObjects: THREE.Object3D[] = [];
 var displayRefreshState = { lastRafAt: 0, hz: 60, stableHz: 60, samples: [] as number[] };
 var sortedRefreshSamples = new Float64Array(MAX_REFRESH_SAMPLES);
 
-// How much of a frame's time the main loop takes: a pressure of 0..8, and its level 0..2.
+/** How much of a frame's time the main loop takes: a pressure of 0..8, and its level 0..2. */
 var adaptiveFrameLoad = { avgMs: 0, lastCostMs: 0, lastTargetFps: 0, pressure: 0, level: 0 };
 
 // While the user does something, the frame gates run at their higher rates until this time.
@@ -52,7 +52,7 @@ function drawOnceCompiled(object: THREE.Object3D) {
   if (compilingObjects.push(object) === 1) setTimeout(drawCompiledObjects);
 }
 
-// All at once: asking for a program's uniforms waits for whatever is being drawn, so nothing should be by then.
+/** All at once: asking for a program's uniforms waits for whatever is being drawn, so nothing should be by then. */
 async function drawCompiledObjects() {
   const objects = compilingObjects;
   compilingObjects = [];
@@ -99,7 +99,7 @@ function getRenderPixelRatio() {
   return Math.max(min, Math.min(deviceRatio, cap, budgetCap));
 }
 
-// Takes the time of one animation frame and gives the smoothed estimate. Stalled and doubled frames don't count.
+/** Takes the time of one animation frame and gives the smoothed estimate. Stalled and doubled frames don't count. */
 function sampleDisplayRefreshHz(now: number) {
   const state = displayRefreshState;
   const time = Number.isFinite(now) ? now : performance.now();
@@ -126,7 +126,7 @@ function estimatedDisplayRefreshHz() {
   return clampRange(displayRefreshState.stableHz, 48, 240);
 }
 
-// Takes one frame's work time and its target rate (0 for the display's).
+/** Takes one frame's work time and its target rate (0 for the display's). */
 function sampleAdaptiveFrameCost(costMs: number, targetFps?: number) {
   const load = adaptiveFrameLoad;
   if (Number.isFinite(costMs) && costMs >= 0) {
@@ -153,7 +153,7 @@ function adaptiveFrameLoadSnapshot() {
   };
 }
 
-// Opens the boost or extends it; a shorter hold never ends it sooner.
+/** Opens the boost or extends it; a shorter hold never ends it sooner. */
 function markRenderInteraction(label?: string, holdMs?: number) {
   if (isDeepBackgroundMode()) return;
   renderInteractionBoostUntil = Math.max(renderInteractionBoostUntil, performance.now() + (holdMs ?? 900));

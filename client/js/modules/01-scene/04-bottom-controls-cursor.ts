@@ -19,9 +19,9 @@ const PLAYBACK_BUTTONS = [
 const $bottomBar = document.getElementById('bottom-bar');
 const $bottomHandle = document.getElementById('bottom-handle');
 
-// When the pending hide comes, on the page's clock.
+/** When the pending hide comes, on the page's clock. */
 var controlsHideDueAt = 0;
-// The keyboard's focus came into the bar, and no pointer has taken over since.
+/** The keyboard's focus came into the bar, and no pointer has taken over since. */
 var controlsFocused = false;
 
 // ---- Whether there's something to control ----
@@ -40,7 +40,7 @@ function hasActivePlaybackControls(): boolean {
   return playing || isAudioRunning() || hasPlaybackControlCandidate();
 }
 
-// An element whose stream failed still says that it isn't paused.
+/** An element whose stream failed still says that it isn't paused. */
 function isAudioRunning(): boolean {
   return !!audio && !audio.paused && !audio.error;
 }
@@ -76,7 +76,7 @@ function controlsHoldLeftMs(): number {
   return controlsRevealHoldUntil - performance.now();
 }
 
-// Its menus count too, also the one that stands beside it in the page.
+/** Its menus count too, also the one that stands beside it in the page. */
 function isBottomBarInUse(): boolean {
   return controlsHovering || controlsFocused || miniQueueOpen || controlSourceSwitcherState.open;
 }
@@ -129,7 +129,7 @@ function cancelControlsHide(): void {
   controlsHideTimer = 0;
 }
 
-// A pointer that keeps moving asks again and again, and must not put the hide off with that.
+/** A pointer that keeps moving asks again and again, and must not put the hide off with that. */
 function hideControlsWithin(delay: number): void {
   if (!controlsHideTimer || controlsHideDueAt > performance.now() + delay) scheduleControlsHide(delay);
 }

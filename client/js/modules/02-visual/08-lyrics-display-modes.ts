@@ -1,7 +1,7 @@
 // What the user has chosen for the lyrics on stage: how many lines and which translations show, where each row stands on
 // the song's track, and how lines move.
 
-// Numbers of a way to move, before the user's softness.
+/** Numbers of a way to move, before the user's softness. */
 type LyricMotionNumbers = [
   enter: number,
   exit: number,
@@ -17,11 +17,11 @@ type LyricMotionNumbers = [
 
 interface LyricMotionProfile {
   style: LyricMotionStyle;
-  // Seconds that a line takes to appear and to leave, and the way it goes meanwhile.
+  /** Seconds that a line takes to appear and to leave, and the way it goes meanwhile. */
   enter: number;
   exit: number;
   slide: number;
-  // Share of the way that the shown progress moves in every update.
+  /** Share of the way that the shown progress moves in every update. */
   progressEase: number;
   contextDrift: number;
   edgeBoost: number;
@@ -37,7 +37,7 @@ interface LyricMotionProfile {
   floatAmp: number;
 }
 
-// Lines that each mode shows; "custom" leaves their number to the user.
+/** Lines that each mode shows; "custom" leaves their number to the user. */
 const lyricDisplayLineCounts = { single: 1, dual: 2, triple: 3, cinema: 5 };
 // The fewest lines that a raster is laid out for.
 const STAGE_LYRIC_MAX_LINES = 1;
@@ -50,7 +50,9 @@ const lyricMotionNumbers: Record<LyricMotionStyle, LyricMotionNumbers> = {
   glitch: [0.4, 0.36, 0.3, 1.24, 0.035, 1.18, 0.54, 0.28, 1.08, 0.7],
 };
 
-// Where the lines of a song stand on its track, as far as anybody has asked. Good for these lyrics and distances only.
+/**
+ * Where the lines of a song stand on its track, as far as anybody has asked. Good for these lyrics and distances only.
+ */
 var lyricPrimaryVirtualPrefixCache = { lines: lyricsLines, primaryStep: 0, contextStep: 0, values: [0] };
 
 // ---- Lines shown ----

@@ -8,7 +8,7 @@ type StageLyricPayloadDraft = Partial<Omit<StageLyricPayload, 'entries' | 'track
   trackEntries?: StageLyricEntryDraft[] | null;
 };
 
-// One layer of a payload; it has no track.
+/** One layer of a payload; it has no track. */
 type StageLyricLayerPayload = Pick<StageLyricPayload, 'mode' | 'key' | 'activeLine' | 'entries'> & {
   activeLayer?: boolean;
 };

@@ -4,7 +4,7 @@
 // World width of the text block.
 const LYRIC_BLOCK_WORLD_W = 6.1;
 const LYRIC_SPARK_COUNT = 132;
-// Of every row, however many lines a mesh shows.
+/** Of every row, however many lines a mesh shows. */
 const LYRIC_ROW_FONT_SIZE = 128;
 
 const LYRIC_SPARK_VERTEX_SHADER = `
@@ -38,7 +38,7 @@ void main() {
 
 type LyricMeshInput = string | StageLyricPayloadDraft | null;
 
-// Rasters that a build in steps has made already; the mesh takes them over.
+/** Rasters that a build in steps has made already; the mesh takes them over. */
 interface PreparedLyricMasks {
   mask?: LyricMaskMetrics | null;
   activeMask?: LyricMaskMetrics | null;
@@ -58,17 +58,17 @@ interface LyricMeshBuildState {
   rowBasePayload: StageLyricLayerPayload | null;
   layoutState: LyricMaskLayoutBuild | null;
   layoutPhaseCount: number;
-  // Of the whole block: its measures alone.
+  /** Of the whole block: its measures alone. */
   layoutMask: LyricMaskMetrics | null;
-  // Stays empty: the active row has it.
+  /** Stays empty: the active row has it. */
   activeMask: LyricMaskMetrics | null;
-  // One line at the size of all rows.
+  /** One line at the size of all rows. */
   rowBaseMask: LyricMaskMetrics | null;
   rowState: LyricRowLayerBuildState | null;
-  // 0 lays the block out, 1 draws the row base, 2 builds the rows.
+  /** 0 lays the block out, 1 draws the row base, 2 builds the rows. */
   initPhase: 0 | 1 | 2;
   totalRows: number;
-  // An estimate until the rows begin.
+  /** An estimate until the rows begin. */
   totalPhases: number;
   completedPhases: number;
   lastPhase: string;

@@ -1,14 +1,14 @@
 // When the main loop runs, which frames it draws, and how often each updater behind a frame gate gets its turn.
 
 interface RenderPerfState {
-  // "vsync", or a cap such as "45fps".
+  /** "vsync", or a cap such as "45fps". */
   mode: string;
-  // Drawn per second, measured over windows of a second.
+  /** Drawn per second, measured over windows of a second. */
   fps: number;
   frames: number;
   skipped: number;
   longFrames: number;
-  // 0 for no cap.
+  /** 0 for no cap. */
   targetFps: number;
   displayHz: number;
   adaptiveDivisor: number;
@@ -59,12 +59,12 @@ var __vorlaneMainFrameGates = mainFrameGates;
 var mainLoopFrameRequested = false;
 var mainLoopBackgroundTimer = 0;
 
-// The foreground frame-rate setting as last seen, and what follows from it.
+/** The foreground frame-rate setting as last seen, and what follows from it. */
 var foregroundCadence = { setting: '', mode: 'vsync', fps: 0, label: 'vsync', key: '' };
-// The credit of frames owed under a cap that may not divide the display's rate.
+/** The credit of frames owed under a cap that may not divide the display's rate. */
 var fixedRenderCadence = { key: '', lastCheckAt: 0, phase: 0 };
 
-// At most one request is ever outstanding.
+/** At most one request is ever outstanding. */
 function requestMainLoopAnimationFrame() {
   if (mainLoopFrameRequested) return;
   mainLoopFrameRequested = true;
@@ -99,13 +99,13 @@ function mainLoopBackgroundDelayMs() {
   return isBackgroundReleaseMode() ? 1500 : 1000;
 }
 
-// Asleep, only the statistics and the windows on the desktop go on.
+/** Asleep, only the statistics and the windows on the desktop go on. */
 function tickDeepBackgroundFrame(now: number, dt: number) {
   sampleRenderPerf(now, dt);
   if (fx.desktopLyrics || fx.wallpaperMode) syncDesktopOverlayState();
 }
 
-// Frames per second that the foreground setting allows, 0 for no cap.
+/** Frames per second that the foreground setting allows, 0 for no cap. */
 function getAdaptiveRenderFps() {
   return isDeepBackgroundMode() ? 1 : readForegroundCadence().fps;
 }
@@ -144,7 +144,7 @@ function shouldSkipAdaptiveRenderFrame(now: number) {
   return false;
 }
 
-// Keeps the average at the cap: 45 of 60 frames means three drawn and one skipped.
+/** Keeps the average at the cap: 45 of 60 frames means three drawn and one skipped. */
 function shouldSkipFixedRenderCadenceFrame(now: number, key: string, fps: number, displayHz = 60) {
   const cadence = fixedRenderCadence;
   const elapsed = now - cadence.lastCheckAt;
@@ -191,7 +191,7 @@ function mainLoopInteractionActive() {
   return isRenderInteractionActive();
 }
 
-// Motion that the eye follows runs with the display while something moves it.
+/** Motion that the eye follows runs with the display while something moves it. */
 function visibleMotionFollowVsync() {
   if (readForegroundCadence().mode !== 'vsync') return false;
   return mainLoopInteractionActive() || isTrackPlaying() || isProgressDragPreviewActive();
@@ -201,7 +201,7 @@ function capMainLoopFpsToDisplay(fps: number) {
   return Math.max(1, Math.min(fps || 60, Math.max(48, estimatedDisplayRefreshHz())));
 }
 
-// The rate that the performance budget allows. The floor may lie above the display's rate, which means every frame.
+/** The rate that the performance budget allows. The floor may lie above the display's rate, which means every frame. */
 function capMainLoopFpsForBudget(fps: number, floor: number) {
   return Math.max(floor, capMainLoopFpsToDisplay(Math.round(fps * runtimePerfScale())));
 }

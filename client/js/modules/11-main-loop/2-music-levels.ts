@@ -4,12 +4,12 @@
 var sonicMonitorStep = { fx, playing: false, beat: 0, sampleRate: 44100, fftSize: FFT_SIZE, currentTime: 0 };
 var cinemaSample = { energy: 0, low: 0, vocal: 0, melody: 0, lowOnset: 0, energyOnset: 0 };
 
-// The spectrum monitor's latest frame, while the monitor is on.
+/** The spectrum monitor's latest frame, while the monitor is on. */
 function sonicMonitorFrame() {
   return fx.sonicAudioMonitorEnabled === false ? null : sonicAudioMonitorState?.frame;
 }
 
-// One gated step of `dt` seconds.
+/** One gated step of `dt` seconds. */
 function stepMusicLevels(dt: number) {
   sonicMonitorStep.fx = fx;
   if (analyser && isTrackPlaying()) analysePlayingTrack(analyser, dt);
@@ -86,12 +86,12 @@ function analysePlayingTrack(analyser: AnalyserNode, dt: number) {
   updateLyricGlow(vocal);
 }
 
-// Moves a value by one share of the way when the target is higher, by another when it's lower.
+/** Moves a value by one share of the way when the target is higher, by another when it's lower. */
 function follow(value: number, target: number, attack: number, release: number) {
   return value + (target - value) * (target > value ? attack : release);
 }
 
-// 128 is silence.
+/** 128 is silence. */
 function waveformRms(samples: Uint8Array) {
   const stride = runtimeAnalysisStride('time', samples.length);
   let sum = 0;
@@ -104,7 +104,7 @@ function waveformRms(samples: Uint8Array) {
   return Math.sqrt(sum / count);
 }
 
-// The camera belongs to a beat map that knows the grid; until there's one, the kicks heard live move it.
+/** The camera belongs to a beat map that knows the grid; until there's one, the kicks heard live move it. */
 function followLiveBeat(hit: RealtimeBeatHit, low: number, lowOnset: number, energyOnset: number) {
   const dj = djMode.active;
   const position = audio?.currentTime || 0;
@@ -177,7 +177,7 @@ function raiseCinemaSampleByMonitor() {
   cinemaSample.energyOnset = Math.max(cinemaSample.energyOnset, onset * 0.62);
 }
 
-// Lyrics glow in passages that stay loud and full by the track's own measure.
+/** Lyrics glow in passages that stay loud and full by the track's own measure. */
 function updateLyricGlow(vocal: number) {
   const fullness =
     0.36 * clamp01((smoothEnergy - 0.18) / 0.38) +
@@ -211,7 +211,7 @@ function fadeMusicLevels(dt: number) {
   lyricSunPeak = Math.max(0.48, lyricSunPeak * 0.997 ** frames);
 }
 
-// The levels as the shaders take them, anew in every frame.
+/** The levels as the shaders take them, anew in every frame. */
 function updateBandOutputs() {
   const { intensity, preset } = fx;
   audioEnergy = Math.max(smoothEnergy, beatPulse * 0.3);

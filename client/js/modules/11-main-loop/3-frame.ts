@@ -1,13 +1,13 @@
 // One frame of the scene, the only place where it's advanced and drawn. Nothing in here allocates.
 
-// The splash hides the scene: it's drawn just often enough to be warm when the curtain rises.
+/** The splash hides the scene: it's drawn just often enough to be warm when the curtain rises. */
 const SPLASH_RENDER_GAP_MS = 520;
-// The cover in the control bar beats in steps that the eye can't tell apart.
+/** The cover in the control bar beats in steps that the eye can't tell apart. */
 const THUMB_PULSE_STEPS = 500;
 
 var prevTime = performance.now();
 var splashWarmRenderLast = 0;
-// Where the stage that is being measured began.
+/** Where the stage that is being measured began. */
 var frameStageStart = 0;
 
 // Handed on in every frame, so made once.
@@ -58,7 +58,7 @@ function animate() {
   PerfProbe.mark('frame.total', cost);
 }
 
-// Closes the stage that began where the last one ended.
+/** Closes the stage that began where the last one ended. */
 function markFrameStage(name: string) {
   const now = performance.now();
   PerfProbe.mark(name, now - frameStageStart);
@@ -159,7 +159,7 @@ function setFrameBands(bassLevel: number, midLevel: number, trebleLevel: number,
   frameBands.energy = energy;
 }
 
-// `backdrop` is how bright the field stays behind the preset; a shelf in front of it dims it further.
+/** `backdrop` is how bright the field stays behind the preset; a shelf in front of it dims it further. */
 function writeFrameUniforms(dt: number, backdrop: number) {
   const speed = Number.isFinite(fx.speed) ? Math.max(0.05, fx.speed) : 1;
   uniforms.uVinylSpin.value = (uniforms.uVinylSpin.value + dt * (0.4 + smoothBass * 0.09) * speed) % (2 * Math.PI);

@@ -9,10 +9,10 @@ const FFT_SIZE = 2048;
 const BEAT_FFT_SIZE = 2048;
 const AUDIO_FADE_MIN_MS = 0;
 const AUDIO_FADE_MAX_MS = 3000;
-// Stands for silence in exponential gain ramps, which can't reach 0.
+/** Stands for silence in exponential gain ramps, which can't reach 0. */
 const AUDIO_SILENCE_GAIN = 0.0001;
 
-// After a resume, playback is checked for a stall at these times.
+/** After a resume, playback is checked for a stall at these times. */
 const PLAYBACK_RESUME_STALL_DELAYS = [1600, 3600];
 // After a pause of this length, resuming first asks the service for a fresh stream address.
 const PLAYBACK_RESUME_LONG_PAUSE_MS = 8 * 60 * 1000;
@@ -31,7 +31,7 @@ interface PlaybackQualityOption {
   key: string;
   title: string;
   sub: string;
-  // Only for members of the service's highest level.
+  /** Only for members of the service's highest level. */
   svip?: boolean;
 }
 
@@ -43,7 +43,7 @@ const PLAYBACK_QUALITY_DEFAULTS = {
   spotify: 'standard',
 };
 
-// By service, best first. A service without a list uses NetEase's.
+/** By service, best first. A service without a list uses NetEase's. */
 const PLAYBACK_QUALITY_OPTIONS: Record<string, PlaybackQualityOption[]> = {
   netease: [
     { key: 'jymaster', title: '超清母带', sub: 'SVIP / 最高规格', svip: true },
@@ -68,7 +68,7 @@ const PLAYBACK_QUALITY_OPTIONS: Record<string, PlaybackQualityOption[]> = {
   spotify: [{ key: 'standard', title: 'Spotify 匹配源', sub: 'SP 搜索 / 播放自动换源' }],
 };
 
-// Shortcuts are modifiers and a physical key code joined by "+"; none is ''.
+/** Shortcuts are modifiers and a physical key code joined by "+"; none is ''. */
 interface HotkeyAction {
   key: string;
   label: string;
@@ -94,10 +94,10 @@ const HOTKEY_ACTIONS: HotkeyAction[] = [
   { key: 'toggleDesktopLyrics', label: '桌面歌词', category: '歌词', local: 'Alt+KeyL', global: 'Ctrl+Alt+KeyL' },
 ];
 
-// A beat map's `tempoSource` when its beats follow the tempo tracker's grid.
+/** A beat map's `tempoSource` when its beats follow the tempo tracker's grid. */
 const TEMPO_TRACKER_SOURCE = 'tempo-tracker';
 
-// What a beat does in its bar. Packed beat maps store the position in this list.
+/** What a beat does in its bar. Packed beat maps store the position in this list. */
 const LOCAL_BEAT_COMBOS = ['', 'downbeat', 'push', 'drop', 'rebound', 'accent'];
 
 // Long lists: rows and cards drawn at once, measures in pixels.

@@ -12,7 +12,7 @@ interface HomeDiscoverState {
   updatedAt: number;
 }
 
-// What the tour found open when it started.
+/** What the tour found open when it started. */
 interface VisualGuideState {
   bottomWasVisible: boolean;
   searchWasPeek: boolean;
@@ -21,7 +21,7 @@ interface VisualGuideState {
   manual?: boolean;
 }
 
-// DIY mode shows every control, simple mode only those for listening.
+/** DIY mode shows every control, simple mode only those for listening. */
 var diyPlayerMode = readDiyModePreference();
 
 var emptyHomeActive = false;

@@ -21,7 +21,7 @@ var customCoverMap: Record<string, string> = readCustomCoverMap();
 var customLyricMap: Record<string, CustomLyricEntry> = readCustomLyricMap();
 var customLyricPrefs: Record<string, 'custom' | 'original'> = readCustomLyricPrefs();
 
-// Newest first.
+/** Newest first. */
 var customLyricFonts: CustomLyricFontRecord[] = readCustomLyricFonts();
 registerSavedCustomLyricFonts();
 

@@ -1,12 +1,12 @@
 // The queue, the track that plays, playback's recovery, outputs and listening statistics.
 
-// What a playback was started from, as its starter describes it.
+/** What a playback was started from, as its starter describes it. */
 interface PlaybackContext {
   type?: string;
   playlistName?: string;
 }
 
-// The page-by-page loading of a long playlist into the queue.
+/** The page-by-page loading of a long playlist into the queue. */
 interface QueueHydrationState {
   token: number;
   active: boolean;
@@ -22,7 +22,7 @@ interface QueueHydrationState {
   error: string;
   promise: Promise<boolean> | null;
   timer: number;
-  // The very list that is being filled: a new queue ends the loading.
+  /** The very list that is being filled: a new queue ends the loading. */
   queueRef: Song[] | null;
   warmPagesRemaining: number;
   pausedForBuffer?: boolean;

@@ -1,14 +1,16 @@
 // The accounts of the five services, their playlists, and podcasts.
 
-// What the player knows of one service's account. A change replaces the whole record, so that a reader
-// may keep it for the length of one operation. Every field of the backend's reply is carried along.
+/**
+ * What the player knows of one service's account. A change replaces the whole record, so that a reader may keep it for
+ * the length of one operation. Every field of the backend's reply is carried along.
+ */
 interface ProviderLoginStatus {
   provider?: string;
   loggedIn: boolean;
   preview?: boolean;
   nickname?: string;
   userId?: string | number;
-  // Other names that services give the user id.
+  /** Other names that services give the user id. */
   id?: string | number;
   uid?: string | number;
   uin?: string | number;
@@ -20,13 +22,13 @@ interface ProviderLoginStatus {
   vipLabel?: string;
   isVip?: boolean;
   isSvip?: boolean;
-  // The session may have expired.
+  /** The session may have expired. */
   stale?: boolean;
-  // The account can obtain playable streams.
+  /** The account can obtain playable streams. */
   playbackKeyReady?: boolean;
   playbackMode?: string;
 
-  // Whether the membership is known, and how and when it was checked.
+  /** Whether the membership is known, and how and when it was checked. */
   membershipKnown?: boolean;
   membershipStale?: boolean;
   membershipVerified?: boolean;
@@ -37,7 +39,7 @@ interface ProviderLoginStatus {
   vipProbeAvailable?: boolean;
   vipSyncState?: string;
 
-  // Services that are reached through an application of the user's own.
+  /** Services that are reached through an application of the user's own. */
   configured?: boolean;
   oauthConfigured?: boolean;
   oauthMissing?: string[];
@@ -55,7 +57,7 @@ interface ProviderLoginStatus {
   product?: string;
 }
 
-// One playlist of a signed-in account.
+/** One playlist of a signed-in account. */
 interface PlaylistRecord {
   id: string | number;
   provider?: string;
@@ -67,11 +69,11 @@ interface PlaylistRecord {
   trackCount?: number;
   playCount?: number;
   creator?: string;
-  // Collected from somebody else.
+  /** Collected from somebody else. */
   subscribed?: boolean;
-  // A list that the service composes: nothing can be written into it.
+  /** A list that the service composes: nothing can be written into it. */
   virtual?: boolean;
-  // 5 marks NetEase's liked songs.
+  /** 5 marks NetEase's liked songs. */
   specialType?: number;
   shelfPane?: string;
   shelf_pane?: string;
@@ -207,9 +209,9 @@ var kugouPlaylists: PlaylistRecord[] = [];
 var qishuiPlaylists: PlaylistRecord[] = [];
 var spotifyPlaylists: PlaylistRecord[] = [];
 var myPodcastCollections: PodcastCollection[] = [];
-// The collections' programmes, by collection key.
+/** The collections' programmes, by collection key. */
 var myPodcastItems: Record<string, (Song | PodcastRadio)[]> = {};
-// By cover address.
+/** By cover address. */
 var playlistCoverCache: Record<string, PlaylistCoverRecord> = {};
 
 var searchMode = 'song';

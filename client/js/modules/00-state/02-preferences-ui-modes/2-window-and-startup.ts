@@ -4,14 +4,14 @@ interface PreferenceOptions {
   toast?: boolean;
 }
 
-// Marks the segmented control's button that carries the value.
+/** Marks the segmented control's button that carries the value. */
 function syncPreferenceSegment(id: string, attribute: string, value: string) {
   for (const button of document.querySelectorAll(`#${id} [${attribute}]`)) {
     button.classList.toggle('active', button.getAttribute(attribute) === value);
   }
 }
 
-// Hands the value of a pressed button to `choose`. Tells whether the control was there and not yet bound.
+/** Hands the value of a pressed button to `choose`. Tells whether the control was there and not yet bound. */
 function bindPreferenceSegment(id: string, attribute: string, choose: (value: string) => void) {
   const segment = document.getElementById(id);
   if (!segment || segment.dataset.bound) return false;
@@ -27,7 +27,7 @@ function syncCloseBehaviorUi() {
   syncPreferenceSegment('close-behavior-seg', 'data-close-behavior', closeBehaviorPreference);
 }
 
-// Sets `closeBehaviorPreference`, stores it and tells the desktop host.
+/** Sets `closeBehaviorPreference`, stores it and tells the desktop host. */
 function setCloseBehaviorPreference(value: unknown, opts: PreferenceOptions = {}) {
   closeBehaviorPreference = normalizeCloseBehavior(value);
   saveCloseBehaviorPreference(closeBehaviorPreference);
@@ -56,13 +56,13 @@ function initializeDesktopCloseBehavior() {
   setCloseBehaviorPreference(closeBehaviorPreference);
 }
 
-// Where a restored track starts, in seconds.
+/** Where a restored track starts, in seconds. */
 function startupResumeSecondsFromSnapshot(snapshot?: { currentTime?: unknown } | null) {
   if (startupResumeModePreference === 'restart') return 0;
   return Math.max(0, Number(snapshot?.currentTime) || 0);
 }
 
-// Moves the restored track's start, as long as nothing has been loaded. Sets `pendingPlaybackResumeAt`.
+/** Moves the restored track's start, as long as nothing has been loaded. Sets `pendingPlaybackResumeAt`. */
 function applyStartupResumeModeToRestoredSnapshot() {
   if (!restoredLastPlaybackSnapshot || audio?.src) return;
   pendingPlaybackResumeAt = startupResumeSecondsFromSnapshot(restoredLastPlaybackSnapshot);
@@ -73,7 +73,7 @@ function syncStartupResumeModeUi() {
   syncPreferenceSegment('startup-resume-mode-seg', 'data-startup-resume-mode', startupResumeModePreference);
 }
 
-// Sets `startupResumeModePreference` and stores it.
+/** Sets `startupResumeModePreference` and stores it. */
 function setStartupResumeModePreference(value: unknown, opts: PreferenceOptions = {}) {
   startupResumeModePreference = normalizeStartupResumeMode(value);
   saveStartupResumeModePreference(startupResumeModePreference);
@@ -95,7 +95,7 @@ function applyStartupAutoplayUi() {
   syncStartupResumeModeUi();
 }
 
-// Flips `startupAutoplayPreference`; on starts the waiting playback, off stops an attempt under way.
+/** Flips `startupAutoplayPreference`; on starts the waiting playback, off stops an attempt under way. */
 function toggleStartupAutoplay() {
   startupAutoplayPreference = !startupAutoplayPreference;
   saveBooleanPreference(STARTUP_AUTOPLAY_STORE_KEY, startupAutoplayPreference);
@@ -112,7 +112,7 @@ function toggleStartupAutoplay() {
   }
 }
 
-// Flips `startupFastSkipPreference`, which counts from the next start on.
+/** Flips `startupFastSkipPreference`, which counts from the next start on. */
 function toggleStartupFastSkip() {
   startupFastSkipPreference = !startupFastSkipPreference;
   saveBooleanPreference(STARTUP_FAST_SKIP_STORE_KEY, startupFastSkipPreference);

@@ -28,7 +28,7 @@ function updateUserCapsuleAutoHideFromPointer(x: number, y: number) {
   document.body.classList.toggle('user-capsule-peek', userCapsuleAutoHide && !immersiveMode && near);
 }
 
-// `forceHidden` hides the button even under the pointer, until the pointer has left the corner once.
+/** `forceHidden` hides the button even under the pointer, until the pointer has left the corner once. */
 function applyFxFabAutoHideState(opts: { forceHidden?: boolean } = {}) {
   document.body.classList.toggle('fx-fab-auto-hide', fxFabAutoHide);
   if (!fxFabAutoHide || opts.forceHidden) {

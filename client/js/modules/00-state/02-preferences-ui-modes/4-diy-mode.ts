@@ -20,7 +20,7 @@ function syncDiyModeButton() {
   }
 }
 
-// Sets `diyPlayerMode`. Simple mode closes everything that only DIY mode can open.
+/** Sets `diyPlayerMode`. Simple mode closes everything that only DIY mode can open. */
 function applyDiyMode(on: boolean, opts: DiyModeOptions = {}) {
   diyPlayerMode = on;
   document.documentElement.classList.toggle('diy-mode-preload', on);
@@ -51,7 +51,7 @@ function toggleDiyMode() {
   if (visualGuideActive) showVisualGuideStep(0);
 }
 
-// The fullscreen button hangs below the account pill. A pill that is not shown has no place.
+/** The fullscreen button hangs below the account pill. A pill that is not shown has no place. */
 function fullscreenDiyAnchorBox() {
   const anchor =
     document.querySelector('#top-right .top-account-pill') ??
@@ -61,7 +61,7 @@ function fullscreenDiyAnchorBox() {
   return box && box.width > 0 && box.height > 0 ? box : null;
 }
 
-// Places the fullscreen button's zone and returns its box in the viewport.
+/** Places the fullscreen button's zone and returns its box in the viewport. */
 function layoutFullscreenDiyZone(anchor = fullscreenDiyAnchorBox()) {
   const width = innerWidth < 820 ? 104 : 128;
   const height = innerWidth < 720 ? 48 : 52;
@@ -89,7 +89,7 @@ function shouldSuppressFullscreenDiyPeek() {
   return visualGuideActive || isFxPanelOpen() || !!document.getElementById('hotkey-modal')?.classList.contains('show');
 }
 
-// Shows the fullscreen button while the pointer is near the account pill or the button itself.
+/** Shows the fullscreen button while the pointer is near the account pill or the button itself. */
 function updateFullscreenDiyPeekFromPointer(x: number, y: number) {
   const { classList } = document.body;
   const fullscreen =

@@ -38,7 +38,7 @@ function measureRuntimeHardware(): RuntimeHardwareProfile {
   });
 }
 
-// Measures the window's surface again, in place.
+/** Measures the window's surface again, in place. */
 function withMeasuredSurface(profile: RuntimeHardwareProfile) {
   const { cores } = profile;
   profile.devicePixelRatio = devicePixelRatio || 1;
@@ -51,7 +51,7 @@ function withMeasuredSurface(profile: RuntimeHardwareProfile) {
   return profile;
 }
 
-// 0 "eco" to 3 "ultra". Every frame asks, so the setting is compared as it stands.
+/** 0 "eco" to 3 "ultra". Every frame asks, so the setting is compared as it stands. */
 function performanceQualityRank() {
   switch (fx.performanceQuality) {
     case 'ultra':
@@ -65,7 +65,7 @@ function performanceQualityRank() {
   }
 }
 
-// 0..3
+/** 0..3 */
 function runtimePerfBudgetLevel() {
   const rank = performanceQualityRank();
   const { lowSpec, balancedSpec } = runtimeHardwareProfile;
@@ -74,19 +74,19 @@ function runtimePerfBudgetLevel() {
   return balancedSpec ? Math.min(rank, 1) : rank;
 }
 
-// The factor on the frame gates' rates.
+/** The factor on the frame gates' rates. */
 function runtimePerfScale() {
   return RUNTIME_PERF_SCALES[runtimePerfBudgetLevel()];
 }
 
-// The factor on the rate of the audio analysis.
+/** The factor on the rate of the audio analysis. */
 function runtimeAudioAnalysisScale() {
   if (isDeepBackgroundMode()) return 0.18;
   const level = runtimePerfBudgetLevel();
   return level === 0 && runtimeHardwareProfile.lowMemory ? 0.62 : RUNTIME_AUDIO_ANALYSIS_SCALES[level];
 }
 
-// Every how many samples a waveform ("time") or a wide band of the spectrum is read.
+/** Every how many samples a waveform ("time") or a wide band of the spectrum is read. */
 function runtimeAnalysisStride(kind: string, length: number) {
   const level = runtimePerfBudgetLevel();
   if (level > 1) return 1;

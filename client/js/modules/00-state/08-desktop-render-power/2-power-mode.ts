@@ -1,6 +1,6 @@
 // Whether anybody can see the player. In deep background the renderer shrinks to almost nothing and memory is given back.
 
-// What the host says of its window; without a host the page's own visibility counts instead.
+/** What the host says of its window; without a host the page's own visibility counts instead. */
 var desktopRuntimeState = {
   desktop: Boolean(window.desktopWindow),
   minimized: false,
@@ -8,14 +8,14 @@ var desktopRuntimeState = {
   fullscreen: false,
 };
 
-// As last applied to the renderer.
+/** As last applied to the renderer. */
 var renderPowerState = { mode: '', width: 0, height: 0, pixelRatio: 0 };
 
 // The host's record as it came, or why there's none.
 var gpuDiagnostics: unknown = null;
 var gpuDiagnosticsError = '';
 
-// The next three are asked in every frame: settings are compared as they stand, without the normalisers.
+/** The next three are asked in every frame: settings are compared as they stand, without the normalisers. */
 function isLiveBackgroundKeepMode() {
   return fx.liveBackgroundKeep === true || fx.performanceBackground === 'keep';
 }
@@ -38,7 +38,7 @@ function updateRenderPowerClasses() {
   document.body.classList.toggle('render-deep-sleep', isDeepBackgroundMode());
 }
 
-// Gives the renderer the size and pixel ratio of the moment; touches it only for a real change.
+/** Gives the renderer the size and pixel ratio of the moment; touches it only for a real change. */
 function applyRendererPowerMode() {
   if (!renderer) return;
   const asleep = isDeepBackgroundMode();
@@ -68,7 +68,7 @@ function refreshRenderPower() {
   applyRendererPowerMode();
 }
 
-// Takes the host's whole window state; fields that are missing mean a visible window without fullscreen.
+/** Takes the host's whole window state; fields that are missing mean a visible window without fullscreen. */
 function updateDesktopRuntimeState(state?: HostWindowState | null) {
   const wasFullscreen = desktopRuntimeState.fullscreen;
   const wasDeep = isDeepBackgroundMode();
@@ -88,7 +88,7 @@ function updateDesktopRuntimeState(state?: HostWindowState | null) {
   }
 }
 
-// Called once, when the renderer and the shared uniforms stand.
+/** Called once, when the renderer and the shared uniforms stand. */
 function installRenderPowerHooks() {
   const returnToView = (label: string) => {
     refreshRenderPower();

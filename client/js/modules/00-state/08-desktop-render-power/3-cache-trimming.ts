@@ -21,7 +21,7 @@ var runtimePerfState = {
 var appMemoryTrimTimer = 0;
 var appMemoryTrimBusy = false;
 
-// The main loop asks in every frame and on every tick in the background.
+/** The main loop asks in every frame and on every tick in the background. */
 function maybeTrimRuntimeCaches(now: number) {
   const deep = isDeepBackgroundMode();
   const release = deep && isBackgroundReleaseMode();
@@ -30,7 +30,7 @@ function maybeTrimRuntimeCaches(now: number) {
   trimRuntimeCaches(release ? 'release-frame' : deep ? 'deep-frame' : 'active-frame', deep);
 }
 
-// Gives the number of entries dropped.
+/** Gives the number of entries dropped. */
 function trimRuntimeCaches(label?: string, aggressive = false) {
   const limits = aggressive ? BACKGROUND_CACHE_LIMITS : ACTIVE_CACHE_LIMITS;
   const covers = protectedCoverAddresses();
@@ -58,7 +58,7 @@ function trimRuntimeCaches(label?: string, aggressive = false) {
   return dropped;
 }
 
-// Deletes the oldest entries beyond `keep`, passing over those that are spared.
+/** Deletes the oldest entries beyond `keep`, passing over those that are spared. */
 function trimKeyedCache(cache: Record<string, unknown>, keep: number, isSpared: (key: string) => boolean) {
   const keys = Object.keys(cache);
   const excess = keys.length - keep;
@@ -90,7 +90,7 @@ function trimCoverDepthCache(keep: number) {
   return dropped;
 }
 
-// The next three leave out what can't be read at the moment: a partial set only costs a reload.
+/** The next three leave out what can't be read at the moment: a partial set only costs a reload. */
 function protectedCoverAddresses() {
   const addresses = new Set<string>();
   try {
@@ -143,7 +143,7 @@ function scheduleBackgroundCacheTrim() {
   }, 900);
 }
 
-// Has the host compact the process a little later, if the window is still away then. Replaces a pending request.
+/** Has the host compact the process a little later, if the window is still away then. Replaces a pending request. */
 function requestBackgroundAppMemoryTrim(label?: string, delayMs?: number) {
   if (!mayTrimAppMemory()) return;
   clearTimeout(appMemoryTrimTimer);

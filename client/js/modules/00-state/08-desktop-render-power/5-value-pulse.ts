@@ -1,4 +1,4 @@
-// Raises a number of a record to at least `amount` and lets it fall back to 0 over `duration` seconds.
+/** Raises a number of a record to at least `amount` and lets it fall back to 0 over `duration` seconds. */
 function pulseObjectValue<Key extends string>(
   target: { [K in Key]?: number } | null | undefined,
   key: Key,

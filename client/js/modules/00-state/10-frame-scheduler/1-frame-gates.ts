@@ -2,23 +2,23 @@
 
 interface FrameGate {
   readonly name: string;
-  // Taken when a frame gives no valid target.
+  /** Taken when a frame gives no valid target. */
   readonly defaultFps: number;
-  // 0 runs in every frame.
+  /** 0 runs in every frame. */
   targetFps: number;
-  // Milliseconds of the page's clock; 0 for never.
+  /** Milliseconds of the page's clock; 0 for never. */
   lastRunAt: number;
   pendingDt: number;
   runs: number;
   skips: number;
   lastDt: number;
   lastReason: string;
-  // The probe's counters, named once.
+  /** The probe's counters, named once. */
   readonly runsCounter: string;
   readonly skipsCounter: string;
 }
 
-// Longer steps would make animations jump.
+/** Longer steps would make animations jump. */
 const MAX_GATED_STEP_SEC = 0.18;
 
 function createFrameGate(name = 'frame-gate', defaultFps?: number): FrameGate {
@@ -38,7 +38,7 @@ function createFrameGate(name = 'frame-gate', defaultFps?: number): FrameGate {
   };
 }
 
-// The step in seconds for the updater behind the gate, 0 when it must not run in this frame.
+/** The step in seconds for the updater behind the gate, 0 when it must not run in this frame. */
 function consumeFrameGate(
   gate: FrameGate | null | undefined,
   now: number,

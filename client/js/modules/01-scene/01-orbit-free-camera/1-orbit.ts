@@ -63,17 +63,19 @@ var orbit = {
   },
 };
 
-// Narrows the view for a moment: raised by whatever strikes, taken down by each frame.
+/** Narrows the view for a moment: raised by whatever strikes, taken down by each frame. */
 var camPunch = 0;
-// Seconds of drift.
+/** Seconds of drift. */
 var cinemaT = 0;
 
 function defaultOrbitStateForPreset(preset: number): Readonly<OrbitPose> {
   return PRESET_ORBITS[preset] ?? PRESET_ORBITS[0];
 }
 
-// Makes a preset's view the centred one and sends the camera there, at once with `syncCurrent`.
-// The star river keeps the view it's entered with.
+/**
+ * Makes a preset's view the centred one and sends the camera there, at once with `syncCurrent`. The star river keeps
+ * the view it's entered with.
+ */
 function applyPresetOrbitBaseline(preset: number, options: { syncCurrent?: boolean } = {}) {
   if (preset === 5) return false;
   const { theta, phi, radius } = defaultOrbitStateForPreset(preset);
@@ -102,7 +104,7 @@ function setOrbitBaseline(theta: number, phi: number, radius: number, syncCurren
   orbit.radius = orbit.baselineRadius;
 }
 
-// Leaves this share of all that shakes the camera, so that a centred view comes to rest.
+/** Leaves this share of all that shakes the camera, so that a centred view comes to rest. */
 function dampCameraImpulseForRecenter(factor: number) {
   const share = clamp01(factor);
   orbit.cineTheta *= share;
@@ -136,13 +138,15 @@ function easeOutCubic01(t: number) {
   return 1 - (1 - clamp01(t)) ** 3;
 }
 
-// How strongly the music shakes the camera, 0..1.8.
+/** How strongly the music shakes the camera, 0..1.8. */
 function cameraShake() {
   return clampRange(Number(fx.cinemaShake) || 0, 0, 1.8);
 }
 
-// Sets the main camera's lens for this frame: `fov` degrees, narrowed by up to `depth` for a full punch.
-// Takes `camPunch` down a step.
+/**
+ * Sets the main camera's lens for this frame: `fov` degrees, narrowed by up to `depth` for a full punch. Takes
+ * `camPunch` down a step.
+ */
 function punchCameraLens(fov: number, depth: number) {
   const punch = Math.max(camPunch * 0.55, beatCam.punch * 0.54 + beatCam.radiusKick * 0.16) * cameraShake();
   const target = fov - punch * depth;
@@ -155,7 +159,7 @@ function sonicPresetCameraActive() {
   return fx.preset === SONIC_PRESET_INDEX;
 }
 
-// In the sound terrain the camera looks after its lyrics: writes where they stand, within what it may look at.
+/** In the sound terrain the camera looks after its lyrics: writes where they stand, within what it may look at. */
 function readSonicLyricLookAtTarget(out: THREE.Vector3) {
   if (!sonicPresetCameraActive() || fx.lyricCameraLock || !fx.particleLyrics) return false;
   if (!stageLyrics?.group || !(stageLyrics.current || stageLyrics.outgoing.length)) return false;

@@ -3,7 +3,7 @@
 
 interface FreeCameraPose {
   position: THREE.Vector3;
-  // Turned in this order: about the world's up, the camera's side and its view axis.
+  /** Turned in this order: about the world's up, the camera's side and its view axis. */
   yaw: number;
   pitch: number;
   roll: number;
@@ -11,12 +11,12 @@ interface FreeCameraPose {
 }
 
 interface FreeCameraState extends FreeCameraPose {
-  // Flying.
+  /** Flying. */
   active: boolean;
-  // The view is the free camera's: flying, held, or on its way back.
+  /** The view is the free camera's: flying, held, or on its way back. */
   locked: boolean;
   velocity: THREE.Vector3;
-  // By key code.
+  /** By key code. */
   keys: Record<string, boolean>;
   resetTween: { start: number; duration: number; from: FreeCameraPose; to: FreeCameraPose } | null;
 }
@@ -50,7 +50,7 @@ function defaultFreeCameraState(): FreeCameraState {
   };
 }
 
-// A camera that was flying when the page closed comes back held at its place.
+/** A camera that was flying when the page closed comes back held at its place. */
 function readFreeCameraState() {
   const state = defaultFreeCameraState();
   try {
@@ -109,7 +109,7 @@ function toggleFreeCamera() {
   showToast('自由镜头: WASD 移动 · 鼠标转向 · K 回正');
 }
 
-// From flying to held.
+/** From flying to held. */
 function stopFreeCameraFlight() {
   freeCamera.active = false;
   freeCamera.locked = true;
@@ -119,7 +119,7 @@ function stopFreeCameraFlight() {
   updateFreeCameraHint();
 }
 
-// Takes over the pose that is on screen.
+/** Takes over the pose that is on screen. */
 function captureFreeCameraFromCurrent() {
   freeCamera.position.copy(camera.position);
   const { x, y, z } = freeCameraEuler.setFromQuaternion(camera.quaternion);
@@ -151,7 +151,7 @@ function resetFreeCameraToDefault() {
   showToast('自由镜头正在平滑回正');
 }
 
-// The centred view of the orbit, or the skull's own.
+/** The centred view of the orbit, or the skull's own. */
 function getDefaultFreeCameraResetPose(): FreeCameraPose {
   const position = new THREE.Vector3();
   const lookAt = new THREE.Vector3();
@@ -167,7 +167,7 @@ function getDefaultFreeCameraResetPose(): FreeCameraPose {
   return { position, yaw: y, pitch: x, roll: z, fov: BASE_FOV };
 }
 
-// `dt` in seconds.
+/** `dt` in seconds. */
 function updateFreeCamera(dt: number) {
   if (freeCamera.resetTween) advanceFreeCameraReset();
   else if (freeCamera.active) flyFreeCamera(Math.max(0.001, dt || 1 / 60));
@@ -197,7 +197,7 @@ function advanceFreeCameraReset() {
   showToast('自由镜头已回正');
 }
 
-// The orbit goes on where the free camera ended. The skull preset brings its own view back instead.
+/** The orbit goes on where the free camera ended. The skull preset brings its own view back instead. */
 function syncOrbitAfterFreeCameraReset(pose?: FreeCameraPose) {
   settleCenteredView(0.08);
   orbit.focus.type = null;
@@ -232,12 +232,12 @@ function flyFreeCamera(dt: number) {
   scheduleFreeCameraStateSave();
 }
 
-// Opposite keys held together cancel out.
+/** Opposite keys held together cancel out. */
 function keyAxis(plus: boolean, minus: boolean) {
   return (plus ? 1 : 0) - (minus ? 1 : 0);
 }
 
-// Whether the view is the free camera's: then the main camera stands there, shaken by the beat.
+/** Whether the view is the free camera's: then the main camera stands there, shaken by the beat. */
 function applyFreeCameraToCamera() {
   if (!freeCamera.active && !freeCamera.locked) return false;
   const shake = cameraShake();

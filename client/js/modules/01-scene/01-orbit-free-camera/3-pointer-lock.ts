@@ -14,7 +14,7 @@ function freeCameraPointerLockActive() {
   return holder === freeCameraPointerLockElement() || holder === document.body;
 }
 
-// Whether the pointer is held or has just been asked for.
+/** Whether the pointer is held or has just been asked for. */
 function requestFreeCameraPointerLock() {
   if (!freeCamera.active) return false;
   const element = freeCameraPointerLockElement();

@@ -2,25 +2,25 @@
 // fits the tempo found so far. Owns `rtBeat`. Music and DJ mixes are heard with constants of their own.
 
 type KickBandName = 'sub' | 'low' | 'body' | 'vocal' | 'snap';
-// A constant for music and one for DJ mode.
+/** A constant for music and one for DJ mode. */
 type ByMode = readonly [music: number, dj: number];
 
 interface KickBand {
-  // The fields of `rtBeat` that belong to this band.
+  /** The fields of `rtBeat` that belong to this band. */
   fast: `${KickBandName}Fast`;
   slow: `${KickBandName}Slow`;
   peak: `${KickBandName}Peak`;
   prev: `prev${Capitalize<KickBandName>}`;
-  // Seconds in which the fast and the slow follower rise and fall.
+  /** Seconds in which the fast and the slow follower rise and fall. */
   fastSec: readonly [rise: number, fall: number];
   slowSec: readonly [rise: number, fall: number];
-  // The peak's least value, and what it keeps of itself in a sixtieth of a second.
+  /** The peak's least value, and what it keeps of itself in a sixtieth of a second. */
   minPeak: number;
   decay: ByMode;
-  // The level counts as full from this share of the peak on, but never below the least one.
+  /** The level counts as full from this share of the peak on, but never below the least one. */
   minFull: number;
   fullShare: ByMode;
-  // This step's level, its growth since the last step, the fast follower's lead over the slow one, how full it is.
+  /** This step's level, its growth since the last step, the fast follower's lead over the slow one, how full it is. */
   level: number;
   flux: number;
   rise: number;
@@ -38,7 +38,7 @@ interface SonicCameraSample {
 
 interface RealtimeBeatHit {
   hit: true;
-  // Seconds of playback.
+  /** Seconds of playback. */
   time: number;
   strength: number;
   confidence: number;
@@ -47,9 +47,9 @@ interface RealtimeBeatHit {
   snap: number;
   mass: number;
   sharpness: number;
-  // It fell where the tempo expected it.
+  /** It fell where the tempo expected it. */
   tempoAssist: boolean;
-  // Its role in the bar.
+  /** Its role in the bar. */
   combo: string;
   score: number;
   lowDominance: number;
@@ -57,10 +57,10 @@ interface RealtimeBeatHit {
 
 const NO_KICK = { hit: false } as const;
 const BAR_ROLES = ['downbeat', 'push', 'drop', 'rebound'];
-// `rtBeat` as it was created.
+/** `rtBeat` as it was created. */
 const KICK_START = { ...rtBeat };
 
-// First and last bin of each band, by the spectrum's shape and the band's frequencies.
+/** First and last bin of each band, by the spectrum's shape and the band's frequencies. */
 var beatBandRangeCache: Record<string, [first: number, last: number]> = {};
 
 // Followers (fast, slow), least peak and decay, least full level and share.
@@ -73,7 +73,7 @@ var kickBands: Record<KickBandName, KickBand> = {
 };
 var kickBandList = Object.values(kickBands);
 
-// What this step heard, and what it is taken for.
+/** What this step heard, and what it is taken for. */
 var kickStep = {
   rmsFlux: 0,
   drumOnset: 0,
@@ -91,7 +91,7 @@ var kickStep = {
   tempoLocked: false,
 };
 
-// The spectrum monitor's opinion, refilled in place.
+/** The spectrum monitor's opinion, refilled in place. */
 var sonicCameraSample: SonicCameraSample = {
   lowPresence: 0,
   lowAttack: 0,
@@ -120,13 +120,13 @@ function byMode(music: number, dj: number) {
   return djMode.active ? dj : music;
 }
 
-// The next hit must again be a clear one.
+/** The next hit must again be a clear one. */
 function resetRealtimeBeatEngine() {
   Object.assign(rtBeat, KICK_START);
   rtBeat.warmupUntil = (audio?.currentTime || 0) + byMode(0.48, 0.24);
 }
 
-// One step of `dt` seconds; null while nothing plays.
+/** One step of `dt` seconds; null while nothing plays. */
 function processRealtimeBeatEngine(dt?: number): RealtimeBeatHit | typeof NO_KICK | null {
   if (!beatAnalyser || !audioCtx || !audio || audio.paused) return null;
   const step = clampRange(dt || 0.016, 0.001, 0.08);
@@ -144,7 +144,7 @@ function processRealtimeBeatEngine(dt?: number): RealtimeBeatHit | typeof NO_KIC
   return hit ? takeKick(now) : NO_KICK;
 }
 
-// Uses the two beat buffers; sets `kickBands` and `rmsFlux`.
+/** Uses the two beat buffers; sets `kickBands` and `rmsFlux`. */
 function measureKickBands(sampleRate: number, dt: number) {
   const { sub, low, body, vocal, snap } = kickBands;
   const kick = beatBandRms(beatFrequencyData, sampleRate, BEAT_FFT_SIZE, 52, 165);
@@ -174,7 +174,7 @@ function followInTime(value: number, target: number, riseSec: number, fallSec: n
   return value + (target - value) * (1 - Math.exp(-dt / (target > value ? riseSec : fallSec)));
 }
 
-// Uses `kickBands`; sets `drumOnset` and `score`.
+/** Uses `kickBands`; sets `drumOnset` and `score`. */
 function measureOnset(dt: number) {
   const { sub, low, body, vocal, snap } = kickBands;
   const drum = sub.rise * 0.88 + sub.flux * 0.66 + low.rise * 1.62 + low.flux * 1.34;
@@ -195,7 +195,7 @@ function measureOnset(dt: number) {
   kickStep.score = clamp01((onset - floor) / Math.max(byMode(0.014, 0.013), rtBeat.onsetPeak - floor));
 }
 
-// Uses `kickBands` and the spectrum monitor's opinion; sets the low measures and raises `score`.
+/** Uses `kickBands` and the spectrum monitor's opinion; sets the low measures and raises `score`. */
 function weighLowBands() {
   const { sub, low, body, vocal, snap } = kickBands;
   const step = kickStep;
@@ -216,7 +216,7 @@ function weighLowBands() {
   step.lowAttack = Math.max(sample.lowAttack, step.lowAttack + sample.lowAttack * 0.35);
 }
 
-// Null until the monitor has looked closely. Its frame is the one of the step before.
+/** Null until the monitor has looked closely. Its frame is the one of the step before. */
 function readSonicRealtimeCameraSample(): SonicCameraSample | null {
   const frame = sonicAudioMonitorState?.frame;
   if (frame?.sonicDetailed !== true) return null;
@@ -242,7 +242,7 @@ function readSonicRealtimeCameraSample(): SonicCameraSample | null {
   return sample;
 }
 
-// Whether this step is a kick, `gap` seconds after the last one. Sets what `kickStep` takes it for.
+/** Whether this step is a kick, `gap` seconds after the last one. Sets what `kickStep` takes it for. */
 function isKick(gap: number) {
   const { score, drumOnset, lowPresence, lowAttack, lowDominance, lowFluxDominance, monitorKick } = kickStep;
   const { onsetAvg, tempoGap, tempoConfidence } = rtBeat;
@@ -309,7 +309,7 @@ function isKick(gap: number) {
   return inRhythm && spaced;
 }
 
-// Learns the tempo from a kick and describes it.
+/** Learns the tempo from a kick and describes it. */
 function takeKick(now: number): RealtimeBeatHit {
   const { score, lowPresence, lowDominance, rmsFlux, strong, tempoAssist } = kickStep;
   const bodyNorm = kickBands.body.norm;
@@ -350,7 +350,10 @@ function takeKick(now: number): RealtimeBeatHit {
   };
 }
 
-// Takes in the seconds between two kicks, folded into the range of tempos; gives the share by which they differ from it.
+/**
+ * Takes in the seconds between two kicks, folded into the range of tempos; gives the share by which they differ from
+ * it.
+ */
 function learnTempo(gap: number) {
   while (gap > byMode(0.88, 0.96)) gap /= 2;
   while (gap < byMode(0.42, 0.32)) gap *= 2;
@@ -364,7 +367,7 @@ function learnTempo(gap: number) {
   return shift;
 }
 
-// The mean level, 0..1, of a byte spectrum between two frequencies.
+/** The mean level, 0..1, of a byte spectrum between two frequencies. */
 function beatBandRms(data: Uint8Array, sampleRate: number, fftSize: number, hz0: number, hz1: number) {
   const key = `${data.length}|${sampleRate}|${fftSize}|${hz0}|${hz1}`;
   const range = (beatBandRangeCache[key] ??= beatBandRange(data.length, sampleRate / fftSize, hz0, hz1));

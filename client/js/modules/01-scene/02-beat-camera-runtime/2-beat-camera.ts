@@ -5,7 +5,7 @@ interface CameraBeat {
   time: number;
   strength?: number;
   confidence?: number;
-  // A secondary beat says false.
+  /** A secondary beat says false. */
   primary?: boolean;
   impact?: number;
   low?: number;
@@ -14,11 +14,11 @@ interface CameraBeat {
   sharpness?: number;
   mass?: number;
   index?: number;
-  // The role in the bar.
+  /** The role in the bar. */
   combo?: string;
-  // Seconds between two lines of a DJ map's grid here.
+  /** Seconds between two lines of a DJ map's grid here. */
   step?: number;
-  // Heard live, while the track's beat map is still to come.
+  /** Heard live, while the track's beat map is still to come. */
   preview?: boolean;
   dj?: boolean;
 }
@@ -27,7 +27,7 @@ type CameraBeatInput = number | CameraBeat;
 type CameraBeatSource = 'map' | 'djmap' | 'live';
 
 interface BeatCameraEvent {
-  // Seconds of playback: where the envelope begins, and the beat itself.
+  /** Seconds of playback: where the envelope begins, and the beat itself. */
   start: number;
   hit: number;
   amp: number;
@@ -40,9 +40,9 @@ interface BeatCameraEvent {
   rollAmp: number;
   mode: 'deep' | 'body' | 'snap';
   combo: string;
-  // The sign of its sine is the side to which the camera turns.
+  /** The sign of its sine is the side to which the camera turns. */
   phase: number;
-  // Shares of the beat's sound.
+  /** Shares of the beat's sound. */
   body: number;
   snap: number;
   mass: number;
@@ -64,7 +64,7 @@ const MUSIC_ROLE_FACTORS: Record<string, BeatMotionFactors> = {
   accent: { amp: 1.14, zoomAmp: 1.08, rollAmp: 1.35 },
 };
 
-// This frame's kicks as the lead event wants them.
+/** This frame's kicks as the lead event wants them. */
 var beatMotionTarget = { theta: 0, phi: 0, radius: 0, roll: 0 };
 
 // ---- From a beat to an event ----
@@ -97,7 +97,7 @@ function scheduleBeatCamera(input: CameraBeatInput, source: CameraBeatSource) {
   events.splice(0, events.length - byMode(8, 12));
 }
 
-// The beat with everything that it leaves open filled in.
+/** The beat with everything that it leaves open filled in. */
 function readCameraBeat(input: CameraBeatInput) {
   const bare = typeof input === 'number';
   const beat: CameraBeat = bare ? { time: input } : input;
@@ -131,7 +131,7 @@ function readCameraBeat(input: CameraBeatInput) {
   };
 }
 
-// Weak beats don't move the camera, and fewer do in a soft track.
+/** Weak beats don't move the camera, and fewer do in a soft track. */
 function beatMovesCamera(beat: BeatReading, source: CameraBeatSource, dj: boolean) {
   const { strength, confidence, impact } = beat;
   const track = cinemaTrackProfile.scale || 1;
@@ -145,7 +145,7 @@ function beatMovesCamera(beat: BeatReading, source: CameraBeatSource, dj: boolea
   );
 }
 
-// False for a beat too soon after the last one, unless it's a strong one. Sets the times of the last beats.
+/** False for a beat too soon after the last one, unless it's a strong one. Sets the times of the last beats. */
 function claimBeatTime({ time, strength, step }: BeatReading, source: CameraBeatSource) {
   const sinceTrigger = time - beatCam.lastTriggerAt;
   if (source === 'live') {
@@ -290,8 +290,10 @@ function djBeatMotion(beat: BeatReading, source: CameraBeatSource, mode: BeatCam
   return motion;
 }
 
-// A DJ map knows the whole mix: its strong beats are drawn out, the highest peaks tamed, quiet passages calmed.
-// `low`, `body` and `snap` say how much of each the beat has to spare.
+/**
+ * A DJ map knows the whole mix: its strong beats are drawn out, the highest peaks tamed, quiet passages calmed. `low`,
+ * `body` and `snap` say how much of each the beat has to spare.
+ */
 function shapeDjMapMotion(
   motion: BeatMotion,
   { impact, strength, combo }: BeatReading,
@@ -365,7 +367,7 @@ function shapeDjMapMotion(
   });
 }
 
-// Lets a live beat take over the event that a map has planned for the same kick; false when there's none.
+/** Lets a live beat take over the event that a map has planned for the same kick; false when there's none. */
 function mergeRealtimeBeatCamera(time: number, amp: number, tone: BeatCameraEvent) {
   let nearest: BeatCameraEvent | null = null;
   let distance = beatCam.realtimeMergeWindow;
@@ -421,12 +423,12 @@ function updateBeatCamera(dt: number) {
   beatCam.rollKick = followKick(beatCam.rollKick, target.roll, byMode(0.72, 0.82), byMode(0.38, 0.44));
 }
 
-// One share of the way when the kick grows, to either side, another when it fades.
+/** One share of the way when the kick grows, to either side, another when it fades. */
 function followKick(value: number, target: number, grow: number, fade: number) {
   return value + (target - value) * (Math.abs(target) > Math.abs(value) ? grow : fade);
 }
 
-// Gives the punch to go for and sets `beatMotionTarget`. Drops the events that are over.
+/** Gives the punch to go for and sets `beatMotionTarget`. Drops the events that are over. */
 function aimBeatCamera(now: number) {
   const { events } = beatCam;
   let lead: BeatCameraEvent | null = null;
@@ -476,7 +478,7 @@ function aimBeatCamera(now: number) {
   return Math.min(0.9, punch * (1.04 + lead.mass * 0.1));
 }
 
-// The envelope's height 0..1 so many seconds after its start; -1 once it's over.
+/** The envelope's height 0..1 so many seconds after its start; -1 once it's over. */
 function beatEnvelope({ attack, hold, release }: BeatCameraEvent, seconds: number) {
   if (seconds < 0) return 0;
   if (seconds < attack) return easeBeatCamera(seconds / attack);
@@ -492,7 +494,7 @@ function easeBeatCamera(x: number) {
 
 // ---- Track starts and jumps ----
 
-// Forgets all beats, for playback from `t` seconds on. `preserveMomentum` lets the camera swing on.
+/** Forgets all beats, for playback from `t` seconds on. `preserveMomentum` lets the camera swing on. */
 function resetBeatCameraSync(t: number, options: { preserveMomentum?: boolean } = {}) {
   beatCam.nextIdx = 0;
   beatCam.events.length = 0;
@@ -514,7 +516,7 @@ function syncBeatCameraToTime(t: number) {
   alignBeatCameraCursorToTime(t);
 }
 
-// Moves the cursor past the beats that are too near to be met in time.
+/** Moves the cursor past the beats that are too near to be met in time. */
 function alignBeatCameraCursorToTime(t: number) {
   if (!currentBeatMap) return;
   const beats: CameraBeatInput[] = currentBeatMap.cameraBeats ?? currentBeatMap.beats ?? currentBeatMap.kicks ?? [];
@@ -522,7 +524,7 @@ function alignBeatCameraCursorToTime(t: number) {
   beatCam.nextIdx = next < 0 ? beats.length : next;
 }
 
-// A small punch to open a track with, and room for its first beat.
+/** A small punch to open a track with, and room for its first beat. */
 function primeCinemaAfterTrackStart(_label?: string) {
   if (!fx.cinema || cameraShake() <= 0.001) return;
   cinemaDynamics.scale = Math.max(cinemaDynamics.scale, 0.92);

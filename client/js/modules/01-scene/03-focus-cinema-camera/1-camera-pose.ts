@@ -2,10 +2,10 @@
 // shaken by the beat. Owns the focus zones, which turn it to the shelf or the queue while the user works there.
 
 interface FocusView {
-  // theta, phi, radius, then the point looked at.
+  /** theta, phi, radius, then the point looked at. */
   portrait: number[];
   landscape: number[];
-  // What `camPunch` is raised to.
+  /** What `camPunch` is raised to. */
   punch?: number;
 }
 
@@ -27,7 +27,7 @@ const FOCUS_VIEWS: Record<FocusZone, FocusView> = {
   'shelf-stage': { portrait: [0, -0.24, 4.8, 0, -1.86, 0.8], landscape: [0, -0.32, 3.8, 0, -1.7, 0.8] },
   queue: { portrait: [0.4, 0.05, 5.8, -1.2, 0, 0], landscape: [0.4, 0.05, 5.8, -1.2, 0, 0] },
 };
-// The star river fills the whole window, so there the camera turns less.
+/** The star river fills the whole window, so there the camera turns less. */
 const WALLPAPER_FOCUS_VIEWS: Partial<Record<FocusZone, FocusView>> = {
   'shelf-side': {
     portrait: [0.18, 0, 5.74, 1.04, -0.08, 0.78],
@@ -41,7 +41,7 @@ const WALLPAPER_FOCUS_VIEWS: Partial<Record<FocusZone, FocusView>> = {
   },
 };
 
-// The zone last asked for, and the timers on which the focus is entered and left.
+/** The zone last asked for, and the timers on which the focus is entered and left. */
 var focusHover = {
   wantType: null as FocusZone | null,
   pendingTimer: null as number | null,
@@ -52,7 +52,7 @@ var focusHover = {
 var cameraTarget = { theta: 0, phi: 0, radius: 0, lookAt: new THREE.Vector3() };
 var sonicLyricLookAt = new THREE.Vector3();
 
-// `dt` in seconds. The offsets are made afresh in each frame: a drift too slow to notice, and the beat's kicks.
+/** `dt` in seconds. The offsets are made afresh in each frame: a drift too slow to notice, and the beat's kicks. */
 function updateCinema(dt: number) {
   cinemaT += dt;
   updateBeatCamera(dt);
@@ -83,7 +83,7 @@ function updateCamera() {
   punchCameraLens(BASE_FOV, djMode.active ? 2.62 : 2.35);
 }
 
-// Brings the user's view back to the centred one, which the camera already heads for.
+/** Brings the user's view back to the centred one, which the camera already heads for. */
 function stepOrbitRecenter() {
   const dTheta = shortestAngleDelta(orbit.userTheta, orbit.baselineTheta);
   const dPhi = orbit.baselinePhi - orbit.userPhi;
@@ -109,7 +109,7 @@ function settleOrbitRecenterTarget() {
   orbit.recenterStartedAt = 0;
 }
 
-// Sets `cameraTarget`.
+/** Sets `cameraTarget`. */
 function aimCamera() {
   const { focus, centerLocked, cineTheta, cinePhi, cineRadius } = orbit;
   if (focus.active) {
@@ -165,7 +165,9 @@ function isShelfZone(type: FocusZone | null) {
   return !!type && type !== 'queue';
 }
 
-// Asks for a zone, or for none. It's entered after a moment, or now with `immediate`, and always left after a moment.
+/**
+ * Asks for a zone, or for none. It's entered after a moment, or now with `immediate`, and always left after a moment.
+ */
 function setFocusZone(type: FocusZone | null, immediate = false) {
   const { focus } = orbit;
   if (type && !shouldUseShelfDynamicCamera(type)) {
@@ -226,7 +228,7 @@ function recenterCamera() {
   showToast('视角回正');
 }
 
-// Locks the view to the centred one and clears all that would pull it away; leaves `share` of the beat's impulse.
+/** Locks the view to the centred one and clears all that would pull it away; leaves `share` of the beat's impulse. */
 function settleCenteredView(share: number) {
   orbit.centerLocked = true;
   orbit.focus.active = false;
@@ -259,7 +261,7 @@ function clearCenteredViewOffsets() {
   uniforms.uGestureGrip.value = 0;
 }
 
-// Lyrics that are locked to the camera sit exactly before it for so many frames instead of gliding there.
+/** Lyrics that are locked to the camera sit exactly before it for so many frames instead of gliding there. */
 function requestStageLyricCameraSnap(frames?: number) {
   if (stageLyrics) stageLyrics.snapCameraLockFrames = Math.max(stageLyrics.snapCameraLockFrames, frames || 8);
 }

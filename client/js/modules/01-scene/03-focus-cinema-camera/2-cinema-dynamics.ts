@@ -10,7 +10,7 @@ interface CinemaProfileSample {
   energyOnset: number;
 }
 
-// How a track's beats are to be analysed.
+/** How a track's beats are to be analysed. */
 interface CinemaAnalysisProfile {
   id: string;
   softGroove: boolean;
@@ -51,7 +51,7 @@ function updateCinemaDynamics(rawEnergy: number, rawLow: number) {
   dynamics.scale = follow(dynamics.scale, target, byMode(0.045, 0.07), byMode(0.022, 0.03));
 }
 
-// The levels of the mix's present section, and how much they just changed.
+/** The levels of the mix's present section, and how much they just changed. */
 function updateDjSection(energy: number, low: number) {
   const change = Math.abs(energy - djMode.sectionEnergy) * 0.46 + Math.abs(low - djMode.sectionLow) * 0.62;
   djMode.sectionEnergy = follow(djMode.sectionEnergy, energy, 0.03, 0.01);
@@ -59,7 +59,7 @@ function updateDjSection(energy: number, low: number) {
   djMode.sectionChange = follow(djMode.sectionChange, change, 0.055, 0.018);
 }
 
-// The factor on every motion that a beat causes.
+/** The factor on every motion that a beat causes. */
 function cameraDynamicsScale(extra = 1) {
   const scale = (cinemaDynamics.scale || 0.82) * (cinemaTrackProfile.scale || 1) * extra;
   if (!djMode.active) return clampRange(scale, 0.18, 1.18);
@@ -119,7 +119,7 @@ function updateCinemaTrackProfile(sample?: CinemaProfileSample | null) {
   profile.scale = follow(profile.scale, target, byMode(0.03, 0.045), byMode(0.045, 0.03));
 }
 
-// A beat map has heard the whole track: one large step towards what it says.
+/** A beat map has heard the whole track: one large step towards what it says. */
 function applyCinemaProfileFromBeatMap(map?: BeatMap | null) {
   if (!map?.duration) return;
   const entries: (number | BeatEvent)[] = map.cameraBeats ?? map.beats ?? [];
@@ -154,7 +154,7 @@ function cinemaAnalysisProfileForSong(song?: Song | null): CinemaAnalysisProfile
   };
 }
 
-// For a new track. `preserveEnvelope` is for one that was already fading in, so that the scene sees no break.
+/** For a new track. `preserveEnvelope` is for one that was already fading in, so that the scene sees no break. */
 function resetAudioVisualState(options: { preserveEnvelope?: boolean } = {}) {
   scheduledBeatPulse = 0;
   scheduledBeatFlag = false;

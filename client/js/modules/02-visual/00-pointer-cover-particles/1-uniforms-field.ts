@@ -6,7 +6,7 @@ const PLANE_SIZE = 4.8;
 const RIPPLE_MAX = 12;
 const COVER_RELOAD_DELAY_MS = 260;
 
-// A wave on the field, in the field's own units and seconds; free while its strength is 0.
+/** A wave on the field, in the field's own units and seconds; free while its strength is 0. */
 interface Ripple {
   x: number;
   y: number;
@@ -26,7 +26,7 @@ rippleTex.needsUpdate = true;
 // The cover on screen and the one it fades over from.
 var coverTex = makeCoverTexture('#1c1c28');
 var prevCoverTex = makeCoverTexture('#1c1c28');
-// Red is depth (the plane at 0.5, higher is nearer), green edges, blue the foreground, alpha luminance.
+/** Red is depth (the plane at 0.5, higher is nearer), green edges, blue the foreground, alpha luminance. */
 var coverEdgeTex: THREE.Texture<HTMLCanvasElement | ImageData> = makeCoverTexture('rgb(128, 0, 0)');
 
 // The address of the cover on screen, from which it can be loaded again, and its canvas.
@@ -91,7 +91,7 @@ var uniforms = {
   uFloatAlpha: { value: 0 },
 };
 
-// The soft round sprite of every point layer.
+/** The soft round sprite of every point layer. */
 function makeDotTexture() {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 64;
@@ -122,7 +122,7 @@ function makeCanvasTexture(canvas: HTMLCanvasElement): THREE.Texture<HTMLCanvasE
   return texture;
 }
 
-// A square of side x side points, row by row from the bottom. Colours and motion are the vertex program's business.
+/** A square of side x side points, row by row from the bottom. Colours and motion are the vertex program's business. */
 function buildCoverParticleGeometry(grid: number) {
   const side = coverParticleGridForResolution(grid / 118);
   const count = side * side;
@@ -158,7 +158,7 @@ function applyCoverParticleResolution(value: unknown, opts: { reload?: boolean }
   if (opts.reload !== false) scheduleCoverResolutionReload();
 }
 
-// Covers are kept at a size that fits the resolution. A slider that moves on puts the reload off.
+/** Covers are kept at a size that fits the resolution. A slider that moves on puts the reload off. */
 function scheduleCoverResolutionReload() {
   if (!currentCoverSource?.src) return;
   clearTimeout(coverResolutionReloadTimer);

@@ -5,7 +5,7 @@
 const CLICK_THRESHOLD = 6;
 const FREE_CAMERA_TURN_PER_PX = 0.00125;
 const SONIC_TERRAIN_SIZE = 34;
-// Past this distance from the field's middle there's nothing to push.
+/** Past this distance from the field's middle there's nothing to push. */
 const FIELD_REACH = 8.5;
 
 const UI_HIT_SELECTOR = `#search-area, #upload-panel, #top-right, #fullscreen-diy-zone, #fx-panel, #fx-fab,
@@ -15,11 +15,11 @@ const UI_HIT_SELECTOR = `#search-area, #upload-panel, #top-right, #fullscreen-di
 // The pointer on the field, in the field's own units; far outside while it's elsewhere.
 var mouseWorld = new THREE.Vector3(-999, -999, 0);
 var mouseActive = false;
-// The pointer's newest place in device coordinates, until the next frame takes it.
+/** The pointer's newest place in device coordinates, until the next frame takes it. */
 var particlePointerFrame = { dirty: false, ndcX: 0, ndcY: 0 };
-// The last press on the scene. Who takes a click asks here whether it was a drag.
+/** The last press on the scene. Who takes a click asks here whether it was a drag. */
 var mouseDownAt = { x: 0, y: 0, t: 0, hadDrag: false };
-// Whether a drag turns the field, and when it last did.
+/** Whether a drag turns the field, and when it last did. */
 var particlePointerSpin = { active: false, lastT: 0 };
 
 var particlePointerLocalHit = new THREE.Vector3();
@@ -33,7 +33,7 @@ function isPointerOverUi(e?: { clientX: number; clientY: number } | null) {
   return !!e && !!document.elementFromPoint(e.clientX, e.clientY)?.closest(UI_HIT_SELECTOR);
 }
 
-// Writes the field's point under a place on screen; false when the field is missed or seen edge-on.
+/** Writes the field's point under a place on screen; false when the field is missed or seen edge-on. */
 function particleLocalPointFromNdc(ndcX: number, ndcY: number, out: THREE.Vector3) {
   const { ray } = castCameraRay(ndcX, ndcY);
   const plane = particlePointerPlane;
@@ -54,7 +54,7 @@ function castCameraRay(ndcX: number, ndcY: number) {
   return particlePointerRaycaster;
 }
 
-// False for what isn't a number, too.
+/** False for what isn't a number, too. */
 function withinFieldReach({ x, y }: THREE.Vector3) {
   return Math.abs(x) < FIELD_REACH && Math.abs(y) < FIELD_REACH;
 }
@@ -73,7 +73,7 @@ function queueParticlePointerFrame(clientX: number, clientY: number) {
   particlePointerFrame.dirty = true;
 }
 
-// The main loop calls this once a frame, however often the pointer moved.
+/** The main loop calls this once a frame, however often the pointer moved. */
 function updateParticlePointerFrame() {
   const { dirty, ndcX, ndcY } = particlePointerFrame;
   if (!dirty) return;
@@ -142,7 +142,7 @@ function turnFreeCamera(e: MouseEvent) {
   freeCamera.pitch = clampRange(pitch, -FREE_CAMERA_MAX_PITCH, FREE_CAMERA_MAX_PITCH);
 }
 
-// A click makes a wave where it falls, the stronger the longer it was held.
+/** A click makes a wave where it falls, the stronger the longer it was held. */
 function rippleSonicTerrain(e: MouseEvent) {
   const heldSec = Math.max(0, performance.now() - mouseDownAt.t) / 1000;
   VorlaneSonicHalmerisk.pointerRipple(

@@ -6,7 +6,7 @@ float hash(float p) {
 }
 `;
 
-// Simplex noise, about -1..1.
+/** Simplex noise, about -1..1. */
 const SHADER_NOISE = `
 vec4 permute(vec4 x) {
   return mod((34.0 * x + 1.0) * x, 289.0);

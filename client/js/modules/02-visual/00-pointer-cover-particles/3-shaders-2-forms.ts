@@ -70,7 +70,7 @@ vec3 voidForm() {
 }
 `;
 
-// How far a high cover resolution softens the record's fine detail, which would flicker there.
+/** How far a high cover resolution softens the record's fine detail, which would flicker there. */
 const RECORD_FORM = `
 float recordSoftening() {
   return smoothstep(1.08, 1.55, uCoverRes);

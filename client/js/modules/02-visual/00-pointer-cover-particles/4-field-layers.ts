@@ -6,7 +6,7 @@ var bloomParticles = addCoverParticles(0, {
   depthTest: false,
   blending: THREE.AdditiveBlending,
 });
-// Its rotation is the cover's: every layer that turns with the cover follows it.
+/** Its rotation is the cover's: every layer that turns with the cover follows it. */
 var particles = addCoverParticles(1, { fragmentShader: PARTICLE_FRAGMENT_SHADER });
 
 function addCoverParticles(renderOrder: number, material: THREE.ShaderMaterialParameters) {

@@ -138,7 +138,7 @@ function backgroundStarRiverTargetAlpha() {
   }
 }
 
-// Called in every frame with its step in seconds.
+/** Called in every frame with its step in seconds. */
 function updateBackgroundStarRiverState(dt: number, immediate: boolean) {
   const alpha = backgroundStarRiverUniforms.uAlpha;
   const target = backgroundStarRiverTargetAlpha();

@@ -45,7 +45,7 @@ void main() {
 
 var backCoverGroup: THREE.Points<THREE.BufferGeometry, THREE.ShaderMaterial> | null = null;
 var backCoverColorArr: Float32Array | null = null;
-// A floating layer in front of the cover was given up; settings and callers still know it.
+/** A floating layer in front of the cover was given up; settings and callers still know it. */
 var floatGroup: null = null;
 
 /** Adds the layer, in a plain lilac until the next cover colours it. */

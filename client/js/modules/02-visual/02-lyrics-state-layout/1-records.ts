@@ -1,6 +1,6 @@
 // The records of the lyrics on stage: what is shown, its rasters, its rows and its meshes.
 
-// Colour texts: "#" with six digits, or rgb(r,g,b).
+/** Colour texts: "#" with six digits, or rgb(r,g,b). */
 interface LyricPalette {
   primary: string;
   secondary: string;
@@ -12,26 +12,26 @@ interface LyricPalette {
 
 type StageLyricRole = 'current' | 'prev' | 'next' | 'context' | 'translation';
 
-// One row of lyrics, translations included.
+/** One row of lyrics, translations included. */
 interface StageLyricEntry {
   text: string;
   role: StageLyricRole;
   alpha: number;
-  // Size of the row's font relative to the raster's.
+  /** Size of the row's font relative to the raster's. */
   scale: number;
   weight?: number;
-  // Vertical shift, in line heights.
+  /** Vertical shift, in line heights. */
   lineOffset?: number;
   translation?: string;
   translationLine?: boolean;
   parentRole?: StageLyricRole | '';
   parentIndex?: number;
   lineIndex?: number;
-  // Position on the whole song's track, in row slots.
+  /** Position on the whole song's track, in row slots. */
   virtualIndex?: number;
 }
 
-// What the stage shows at one moment, normalised.
+/** What the stage shows at one moment, normalised. */
 interface StageLyricPayload {
   mode: string;
   key: string;
@@ -49,7 +49,7 @@ interface StageLyricPayload {
   combinedText: string;
 }
 
-// Measures of a lyric raster, in px of that raster; the logical ones are those before any downsizing.
+/** Measures of a lyric raster, in px of that raster; the logical ones are those before any downsizing. */
 interface LyricMaskMetrics {
   texture: THREE.CanvasTexture | null;
   width: number;
@@ -64,7 +64,7 @@ interface LyricMaskMetrics {
   entries: StageLyricEntry[];
   activeLine: number;
   fitScaleX: number;
-  // Left and right edge of the active line, as fractions of the width.
+  /** Left and right edge of the active line, as fractions of the width. */
   textMin: number;
   textMax: number;
   stoneSeed?: number;
@@ -81,7 +81,7 @@ interface LyricMaskMetrics {
 
 type LyricPlane = THREE.Mesh<THREE.PlaneGeometry, THREE.Material>;
 
-// One row on stage: its text, the shadow that keeps it legible, and its glow.
+/** One row on stage: its text, the shadow that keeps it legible, and its glow. */
 interface LyricRowLayer {
   mesh: LyricPlane;
   mat: THREE.Material;
@@ -94,7 +94,7 @@ interface LyricRowLayer {
   lineMask: LyricMaskMetrics;
   baseLineTexture: THREE.Texture | null;
 
-  // The sharper raster that the row shows, builds or waits for.
+  /** The sharper raster that the row shows, builds or waits for. */
   qualityTexture: THREE.Texture | null;
   qualityPendingTexture: THREE.Texture | null;
   qualityTier: number;
@@ -137,7 +137,7 @@ interface LyricRowLayer {
   renderGlowUploaded: boolean;
 }
 
-// The parts of a lyric mesh, in the `lyric` field of its group's user data.
+/** The parts of a lyric mesh, in the `lyric` field of its group's user data. */
 interface LyricMeshData {
   mask: LyricMaskMetrics;
   activeMask: LyricMaskMetrics | null;
@@ -176,22 +176,22 @@ interface LyricMeshData {
   trackScrollWindowKey?: string;
   trackScrollSnapUntil?: number;
   trackTargetCommittedAt?: number;
-  // A line that waits for its rows, and how far it's sung meanwhile.
+  /** A line that waits for its rows, and how far it's sung meanwhile. */
   trackPendingPayload?: StageLyricPayload | null;
   trackPendingProgress?: { value: number; nativeKaraoke: boolean } | null;
 
-  // The whole song's track grows while it's shown: how its rows are drawn, and the lines that have one.
+  /** The whole song's track grows while it's shown: how its rows are drawn, and the lines that have one. */
   trackPersistent?: boolean;
   persistentMaskLayout?: LyricLayoutOverride;
   trackResidentRows?: Map<string, LyricRowLayer>;
   trackResidentStart?: number;
   trackResidentEnd?: number;
   trackResidentPrimaryCount?: number;
-  // Where it grows next, as seen from the shown line.
+  /** Where it grows next, as seen from the shown line. */
   trackTextRunwayDirection?: 'next' | 'previous';
 }
 
-// A lyric mesh's own motion, in its group's user data.
+/** A lyric mesh's own motion, in its group's user data. */
 interface LyricMeshState {
   age: number;
   lastLyricProgress: number;
@@ -211,12 +211,12 @@ interface LyricMeshState {
   payload: StageLyricPayload | null;
   lyric: LyricMeshData;
 
-  // Where it stood when its exit began.
+  /** Where it stood when its exit began. */
   exitStartY?: number;
   exitStartZ?: number;
-  // In the skull's mouth: it has jumped to its resting place there.
+  /** In the skull's mouth: it has jumped to its resting place there. */
   skullMouthMeshLocked?: boolean;
-  // While the progress bar is dragged, the mesh keeps its pose; afterwards its motion blends in again.
+  /** While the progress bar is dragged, the mesh keeps its pose; afterwards its motion blends in again. */
   progressPreviewMotionLocked?: boolean;
   progressPreviewMotionBlend?: number;
   progressPreviewHoldX?: number;

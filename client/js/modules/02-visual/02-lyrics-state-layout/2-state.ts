@@ -1,22 +1,24 @@
 // `stageLyrics`: what stands on the lyric stage and how it is lit. One record for the whole program, never replaced.
 
 interface StageLyrics {
-  // Holds every lyric mesh and the star river.
+  /** Holds every lyric mesh and the star river. */
   group: THREE.Group | null;
   current: LyricMesh | null;
-  // Fading out, newest last.
+  /** Fading out, newest last. */
   outgoing: LyricMesh[];
-  // The line shown: -1 none, -2 the title before the first line; any other negative value makes the due line a new one.
+  /**
+   * The line shown: -1 none, -2 the title before the first line; any other negative value makes the due line a new one.
+   */
   currentIdx: number;
   currentText: string;
 
   highBloom: number;
   beatGlow: number;
-  // How far the glow follows the beat camera.
+  /** How far the glow follows the beat camera. */
   glowFollowX: number;
   glowFollowY: number;
   glowFollowRoll: number;
-  // The colours in force, and those of the cover.
+  /** The colours in force, and those of the cover. */
   palette: LyricPalette;
   coverPalette: CoverPalette;
 
@@ -24,16 +26,16 @@ interface StageLyrics {
   starRiverWidth: number;
   starRiverHeight: number;
 
-  // Keeps lyrics that are locked to the camera inside the picture.
+  /** Keeps lyrics that are locked to the camera inside the picture. */
   lockFitScale: number;
-  // Coming frames in which they jump with the camera instead of easing after it.
+  /** Coming frames in which they jump with the camera instead of easing after it. */
   snapCameraLockFrames: number;
 
-  // Lines from the line before to this one, -2..2; gives the direction in which they leave and enter.
+  /** Lines from the line before to this one, -2..2; gives the direction in which they leave and enter. */
   transitionLineStep: number;
   currentDisplayKey: string;
   currentPayload: StageLyricPayload | null;
-  // Of the lyrics that the stage shows.
+  /** Of the lyrics that the stage shows. */
   renderSignature?: string;
 }
 

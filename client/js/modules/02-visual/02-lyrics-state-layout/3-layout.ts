@@ -1,7 +1,7 @@
 // Where the lyric group stands: directions to offset it along, its tilt, and the scale at which lyrics that are locked to
 // the camera fit into the picture. All run in every frame and write to the values below: copy what must outlast a call.
 
-// Share of the user's scale that lyrics locked to the camera keep at most.
+/** Share of the user's scale that lyrics locked to the camera keep at most. */
 const LYRIC_CAMERA_LOCK_MAX_SCALE = 0.8;
 
 // The view basis. Forward is where the camera looks, or where an object's front faces.

@@ -67,7 +67,7 @@ void main() {
 }
 `;
 
-// A colour with the text that it was read from.
+/** A colour with the text that it was read from. */
 interface LyricRiverColor {
   value: THREE.Color;
   css: string;

@@ -3,7 +3,7 @@
 
 interface LyricDisposeJob {
   objects: THREE.Object3D[];
-  // The next object to free.
+  /** The next object to free. */
   index: number;
   masks: (LyricMaskMetrics | null)[];
 }
@@ -14,7 +14,7 @@ const LYRIC_DISPOSE_PAUSE_MS = 8;
 
 var lyricDisposeQueue: LyricDisposeJob[] = [];
 var lyricDisposeTimer = 0;
-// Of the last slice, to look at in the console.
+/** Of the last slice, to look at in the console. */
 var __vorlaneLyricDisposeStats = { pendingMeshes: 0, lastChunkObjects: 0, lastChunkMs: 0 };
 
 /** Retires a lyric mesh, a group of rows or a single row. */

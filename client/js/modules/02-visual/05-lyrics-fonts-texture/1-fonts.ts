@@ -4,15 +4,15 @@
 interface CustomLyricFontRecord {
   id: string;
   name: string;
-  // Under which the page knows the font.
+  /** Under which the page knows the font. */
   family: string;
-  // The whole file, as a base64 data address.
+  /** The whole file, as a base64 data address. */
   dataUrl: string;
-  // Bytes.
+  /** Bytes. */
   size: number;
-  // Milliseconds since the epoch.
+  /** Milliseconds since the epoch. */
   savedAt: number;
-  // The page has the font; means nothing in the storage.
+  /** The page has the font; means nothing in the storage. */
   loaded?: boolean;
 }
 

@@ -12,19 +12,19 @@ interface LyricTextTone extends HslColor {
   sampledBright: boolean;
 }
 
-// What is known of the whole cover besides the colour that was picked from it.
+/** What is known of the whole cover besides the colour that was picked from it. */
 interface LyricCoverMeasures {
   avgChroma?: number;
   maxChroma?: number;
-  // Share of pixels with colour in them.
+  /** Share of pixels with colour in them. */
   colorfulRatio?: number;
   monochrome?: boolean;
 }
 
-// For covers without a colour to use.
+/** For covers without a colour to use. */
 const silverBlueLyricPalette: LyricPalette = { primary: '#d8f1ff', secondary: '#9db8cf', highlight: '#eef7ff' };
 
-// The frame request of the running blend.
+/** The frame request of the running blend. */
 var lyricPaletteTween: { frame: number } | null = null;
 
 /** Raises a colour to the saturation and lightness at which it carries as text; greys stay grey. */

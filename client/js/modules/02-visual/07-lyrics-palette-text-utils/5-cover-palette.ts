@@ -4,16 +4,16 @@ interface CoverColorSample {
   r: number;
   g: number;
   b: number;
-  // How well it suits its role; below 0: unset.
+  /** How well it suits its role; below 0: unset. */
   score: number;
   lum: number;
   chroma: number;
   hsl: HslColor;
-  // Of an area: its pixels.
+  /** Of an area: its pixels. */
   count?: number;
 }
 
-// Sums of the pixels whose colour falls into one cell.
+/** Sums of the pixels whose colour falls into one cell. */
 interface CoverAreaBucket {
   r: number;
   g: number;
@@ -31,7 +31,7 @@ interface CoverAreaPalette {
   colors: string[];
 }
 
-// Before the first cover only the lyric colours are there.
+/** Before the first cover only the lyric colours are there. */
 interface CoverPalette extends LyricPalette {
   rawPrimary?: string;
   rawWarm?: string;
@@ -47,7 +47,7 @@ interface CoverPalette extends LyricPalette {
   rawAreaLight?: string;
   rawAreaAccent?: string;
   sonicWorkshopColors?: string[];
-  // All of the above, each once.
+  /** All of the above, each once. */
   coverColors?: string[];
   coverSourceKey?: string;
   sonicWorkshopCoverKey?: string;

@@ -4,7 +4,7 @@
 // The usual raster width, which lines are fitted to.
 const LYRIC_RASTER_WIDTH = 2048;
 const LYRIC_RASTER_MAX_WIDTH = 6144;
-// Lines are measured once at this size, which is also the largest that fitting gives.
+/** Lines are measured once at this size, which is also the largest that fitting gives. */
 const LYRIC_MEASURE_SIZE = 128;
 
 interface LyricLayoutOverride {
@@ -21,7 +21,7 @@ interface LyricMaskLayout {
   canvasHeight: number;
   fontSize: number;
   lineHeight: number;
-  // Horizontal squeeze of lines that even the widest raster can't take.
+  /** Horizontal squeeze of lines that even the widest raster can't take. */
   fitScaleX: number;
   textWidth: number;
   activeTextWidth: number;
@@ -34,7 +34,7 @@ interface LyricMaskLayout {
 interface LyricMaskLayoutBuild {
   payload: StageLyricPayload;
   layoutOverride: LyricLayoutOverride;
-  // The width that lines are fitted to, and the widest that a raster may become.
+  /** The width that lines are fitted to, and the widest that a raster may become. */
   baseCanvasW: number;
   maxCanvasW: number;
   entries: StageLyricEntry[];
@@ -42,13 +42,13 @@ interface LyricMaskLayoutBuild {
   activeLine: number;
   canvasHeight: number;
   ctx: CanvasRenderingContext2D;
-  // How many lines the raster is laid out for.
+  /** How many lines the raster is laid out for. */
   maxLines: number;
-  // NaN where the font size follows from the lines.
+  /** NaN where the font size follows from the lines. */
   lockedFontSize: number;
-  // The lines that must fit; the others may stick out.
+  /** The lines that must fit; the others may stick out. */
   fitMeasureIndexes: number[];
-  // The font size at which each line is measured once, and the widths there.
+  /** The font size at which each line is measured once, and the widths there. */
   layoutMeasureBaseSize: number;
   layoutBaseWidthCache: Map<string, number>;
   measureCursor: number;

@@ -1,6 +1,6 @@
 // What all lyric rasters are drawn with: canvases, lines of text, blurs, fades, the seeds of the stone print, textures.
 
-// How lines of text stand on a raster.
+/** How lines of text stand on a raster. */
 interface LyricTextBlock {
   lines: string[];
   entries: StageLyricEntry[];

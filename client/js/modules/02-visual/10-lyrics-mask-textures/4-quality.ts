@@ -4,7 +4,7 @@ const MEBIBYTE = 1024 * 1024;
 
 interface LyricQualityTarget {
   tier: number;
-  // Raster px a logical px.
+  /** Raster px a logical px. */
   scale: number;
   width: number;
   height: number;

@@ -10,17 +10,17 @@ const lyricReadabilityPasses = [
 ];
 const LYRIC_READABILITY_BUILD_PHASES = lyricReadabilityPasses.length;
 
-// A soft layer of lyric text that is drawn pass by pass.
+/** A soft layer of lyric text that is drawn pass by pass. */
 interface LyricPassBuild extends LyricTextBlock {
   canvas: HTMLCanvasElement;
   ctx: CanvasRenderingContext2D;
   W: number;
   H: number;
-  // First baseline.
+  /** First baseline. */
   y0: number;
-  // Size of the raster relative to the layout it shows; what is measured in px shrinks with it.
+  /** Size of the raster relative to the layout it shows; what is measured in px shrinks with it. */
   pixelScale: number;
-  // Of the pass in progress; its colour, alpha and stroke are those of the context.
+  /** Of the pass in progress; its colour, alpha and stroke are those of the context. */
   blur: number;
   phase: number;
   lastPhase: string;

@@ -17,9 +17,9 @@ interface LyricGlowBuild extends Omit<LyricPassBuild, 'lines'> {
   measuredWidth: number;
 }
 
-// At which resolution a row's glow is drawn.
+/** At which resolution a row's glow is drawn. */
 interface LyricGlowRaster {
-  // Glow px a logical px.
+  /** Glow px a logical px. */
   scale: number;
   fontSize: number;
   textWidth: number;

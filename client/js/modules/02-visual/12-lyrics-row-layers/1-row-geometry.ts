@@ -1,14 +1,14 @@
 // Where the rows of a lyric mesh stand, how deep and how large they are, and what all of them are drawn with: the raster
 // of one line and the plain material of translations, shadows and glows.
 
-// What an entry and a row layer both tell about their place.
+/** What an entry and a row layer both tell about their place. */
 interface LyricRowPlace {
   translationLine?: boolean;
   isTranslation?: boolean;
   parentRole?: string;
   parentIndex?: number;
   lineIndex?: number;
-  // Position on the whole song's track, in row slots.
+  /** Position on the whole song's track, in row slots. */
   virtualIndex?: number;
 }
 
@@ -26,7 +26,7 @@ void main() {
   gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
 }`;
 
-// From behind, the text reads from left to right all the same.
+/** From behind, the text reads from left to right all the same. */
 const LYRIC_READABLE_FRAGMENT_SHADER = `
 uniform sampler2D uMap;
 uniform vec3 uColor;

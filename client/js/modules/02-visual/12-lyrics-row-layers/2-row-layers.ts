@@ -3,24 +3,24 @@
 
 interface LyricRowLayerBuildState {
   payload: StageLyricPayload | null;
-  // The measures that all rows share, and the world size of a row's plane.
+  /** The measures that all rows share, and the world size of a row's plane. */
   mask: Partial<LyricMaskMetrics> | null;
   worldW: number;
   worldH: number;
   pal: LyricPalette;
   motionProfile: LyricMotionProfile;
-  // The groups are gone after a cancelled build.
+  /** The groups are gone after a cancelled build. */
   root: THREE.Group | null;
   contextGroup: THREE.Group | null;
   readabilityGroup: THREE.Group | null;
-  // The finished rows.
+  /** The finished rows. */
   rows: LyricRowLayer[];
   usesTrack: boolean;
-  // The focused line, and its place in row slots.
+  /** The focused line, and its place in row slots. */
   activeLineIndex: number;
   activeLine: number;
   entries: StageLyricEntry[];
-  // Each row takes these as they are when its text is drawn.
+  /** Each row takes these as they are when its text is drawn. */
   lineStepWorld: number;
   translationLineStepWorld: number;
   visibleRadius: number;
@@ -29,18 +29,18 @@ interface LyricRowLayerBuildState {
   activeMat: THREE.Material | null;
   activeWorldH: number;
   activeTargetLineIndex: number;
-  // The next entry.
+  /** The next entry. */
   cursor: number;
   totalPhases: number;
   completedPhases: number;
-  // The row whose shadow or glow is being drawn.
+  /** The row whose shadow or glow is being drawn. */
   pendingRow: LyricRowLayer | null;
   pendingPhase: 'line' | 'readability' | 'glow';
   lastPhase: string;
   done: boolean;
 }
 
-// What a finished build hands over; its objects belong to whoever takes them.
+/** What a finished build hands over; its objects belong to whoever takes them. */
 interface LyricRowLayerBundle {
   group: THREE.Group;
   contextGroup: THREE.Group;
@@ -64,7 +64,7 @@ interface LyricRowLayerBundle {
   translationLineStepWorld: number;
 }
 
-// What a glow plane needs to know about its row.
+/** What a glow plane needs to know about its row. */
 interface LyricGlowRow {
   text: string;
   lineMask: LyricMaskMetrics | null;

@@ -3,21 +3,21 @@
 // uploads nothing else, so nobody sees the change but the edges.
 
 interface LyricMeshData {
-  // The mesh is on its way out and gets no more textures.
+  /** The mesh is on its way out and gets no more textures. */
   __vorlaneLyricQualityDisposed?: boolean;
 }
 
 interface LyricRowLayer {
-  // What the row asks for: one record each, told anew in every frame.
+  /** What the row asks for: one record each, told anew in every frame. */
   qualityCandidate?: LyricQualityCandidate;
   qualityFrameCandidate?: LyricQualityFrameCandidate;
 }
 
-// Lower priorities go first, here and below.
+/** Lower priorities go first, here and below. */
 interface LyricQualityCandidate {
   row: LyricRowLayer;
   priority: number;
-  // How long the texture stays worth drawing once the row is out of view.
+  /** How long the texture stays worth drawing once the row is out of view. */
   hotMs: number;
 }
 
@@ -40,7 +40,7 @@ interface LyricQualityJob {
   key: string;
   priority: number;
   bytes: number;
-  // Work of an older generation is void.
+  /** Work of an older generation is void. */
   rowGeneration: number;
   globalGeneration: number;
 }
@@ -52,7 +52,7 @@ interface LyricQualityPlan {
   key: string;
 }
 
-// After new lyrics or another clarity, textures in use stay this long for others to replace them.
+/** After new lyrics or another clarity, textures in use stay this long for others to replace them. */
 const LYRIC_QUALITY_FALLBACK_MS = 3200;
 
 var lyricQualityState = {
@@ -74,11 +74,11 @@ var lyricQualityState = {
   transitionBudgetUntil: 0,
   transitionBaseBytes: 0,
 };
-// The rows that a frame has chosen, and the bytes each is counted with.
+/** The rows that a frame has chosen, and the bytes each is counted with. */
 var lyricQualityChoice = { rows: [] as LyricRowLayer[], rowBytes: [] as number[], bytes: 0 };
-// What each mask would be redrawn as.
+/** What each mask would be redrawn as. */
 var lyricQualityPlans = new WeakMap<LyricMaskMetrics, LyricQualityPlan>();
-// To look at in the console.
+/** To look at in the console. */
 var __vorlaneLyricQualityStats = { tier: 1, bytes: 0, budget: 0, rows: 0, pending: 0, targetW: 0, lastBuildMs: 0 };
 
 function lyricQualityNowMs(): number {

@@ -5,19 +5,19 @@
 // Lengths are in world units, and places on the track in row slots.
 
 interface LyricRowUpdateOptions {
-  // Of the whole mesh, of the shadows, and of all lines but the current one and its translation.
+  /** Of the whole mesh, of the shadows, and of all lines but the current one and its translation. */
   opacity?: number;
   readability?: number;
   contextIntro?: number;
-  // How far the current line is sung, and how far that moves the other lines.
+  /** How far the current line is sung, and how far that moves the other lines. */
   shownProgress?: number;
   contextDrift?: number;
   style?: string;
-  // Of the visual clock, in seconds.
+  /** Of the visual clock, in seconds. */
   time?: number;
   seed?: number;
   renderBase?: number;
-  // The line to scroll to; the mesh knows its own.
+  /** The line to scroll to; the mesh knows its own. */
   targetLineIndex?: number;
   targetVirtualIndex?: number;
   rowGlow?: number;
@@ -27,12 +27,12 @@ interface LyricRowUpdateOptions {
   glitchPulse?: number;
   previewMotionLock?: boolean;
   motionBlend?: number;
-  // Shares of the way that rows and scroll go in a sixtieth of a second.
+  /** Shares of the way that rows and scroll go in a sixtieth of a second. */
   ease?: number;
   trackEase?: number;
   deltaTime?: number;
   qualityRootPriority?: number;
-  // The widest that a line may be. Longer ones are shown smaller.
+  /** The widest that a line may be. Longer ones are shown smaller. */
   lineRoom?: number;
 }
 
@@ -41,14 +41,14 @@ type LyricRowLayerPart = 'text' | 'readability' | 'glow' | 'quality';
 // Milliseconds from a row's text to its shadow and its glow.
 const LYRIC_READABILITY_DELAY = 18;
 const LYRIC_GLOW_DELAY = 40;
-// From here on, layers are only shown because nothing nearer needs the frame's upload.
+/** From here on, layers are only shown because nothing nearer needs the frame's upload. */
 const LYRIC_FAR_PRIORITY = 300;
 
 var lyricRenderUploadFrameBudget = { frame: 0, remaining: 1, consumed: 0, maxConsumed: 0 };
-// To look at in the console: a record for each change, so that frames can be compared.
+/** To look at in the console: a record for each change, so that frames can be compared. */
 var __vorlaneLyricUploadBudgetStats = { ...lyricRenderUploadFrameBudget };
 
-// What holds for all rows of the mesh in turn: the options within their ranges, and what follows from them.
+/** What holds for all rows of the mesh in turn: the options within their ranges, and what follows from them. */
 var lyricRowUpdate = {
   now: 0,
   opacity: 0,
@@ -99,7 +99,7 @@ var lyricRowUpdate = {
   lineRoom: Infinity,
 };
 
-// The row in turn.
+/** The row in turn. */
 var lyricRowNow = {
   virtualIndex: 0,
   // From the scroll, and from the middle of the view.

@@ -1,9 +1,9 @@
 // Moves a track to another line. Nothing is built for that: the row of the line takes over the song's progress, and the
 // row update scrolls there. On the whole song's track, a line whose rows aren't drawn yet waits until they are.
 
-// A jump holds the scroll at its target for this long.
+/** A jump holds the scroll at its target for this long. */
 const LYRIC_TRACK_SNAP_MS = 120;
-// On the way to a far line, only so many are scrolled through.
+/** On the way to a far line, only so many are scrolled through. */
 const LYRIC_TRACK_GLIDE_LINES = 3;
 
 /** Whether the track goes to the payload's line, now or once it's drawn. False when it can't show it. */

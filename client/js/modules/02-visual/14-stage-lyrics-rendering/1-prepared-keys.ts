@@ -2,27 +2,27 @@
 // whether a prepared one fits what's to be shown, and the slot that holds it.
 
 interface StageLyricPrewarmSlot {
-  // The wait before the next build, and when it ends on the stage clock.
+  /** The wait before the next build, and when it ends on the stage clock. */
   timer: number;
   dueAt: number;
-  // The running build and its next slice.
+  /** The running build and its next slice. */
   build: StageLyricPrewarmJob | null;
   workTimer: number;
   workRaf: number;
-  // The prepared mesh: hidden, without a parent, and the slot's own until somebody takes it.
+  /** The prepared mesh: hidden, without a parent, and the slot's own until somebody takes it. */
   mesh: LyricMesh | null;
   key: string;
-  // Raised by every request; work for an older one stops.
+  /** Raised by every request; work for an older one stops. */
   token: number;
-  // The line that the work is for; null when it's chosen as the build begins.
+  /** The line that the work is for; null when it's chosen as the build begins. */
   targetIndex: number | null;
-  // A page of the track instead of the whole song.
+  /** A page of the track instead of the whole song. */
   lightweight: boolean;
 }
 
-// For so short a song, a build in the frame is bearable when its lines show one at a time.
+/** For so short a song, a build in the frame is bearable when its lines show one at a time. */
 const STAGE_LYRIC_SHORT_SONG_LINES = 24;
-// Without a gliding scroll for this long after a prepared track enters.
+/** Without a gliding scroll for this long after a prepared track enters. */
 const STAGE_LYRIC_ENTER_SNAP_MS = 120;
 
 var stageLyricPrewarm: StageLyricPrewarmSlot = {

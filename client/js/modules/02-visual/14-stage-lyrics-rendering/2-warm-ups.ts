@@ -3,20 +3,20 @@
 
 const STAGE_LYRIC_RESTORE_MIN_SEC = 0.35;
 const STAGE_LYRIC_RESTORE_LIFE_MS = 18_000;
-// This close to the restored position, the audio has arrived there.
+/** This close to the restored position, the audio has arrived there. */
 const STAGE_LYRIC_RESTORE_ARRIVED_SEC = 1.25;
 // After a track switch, the clock may still be the old track's.
 const STAGE_LYRIC_TRACK_SWITCH_MS = 4800;
 const STAGE_LYRIC_PLAYBACK_WARMUP_PAUSE_MS = 680;
 
-// Until then, an empty stage waits for its first line.
+/** Until then, an empty stage waits for its first line. */
 var stageLyricWarmup = { until: 0 };
-// Where the audio is on its way to, and for which track (0: any).
+/** Where the audio is on its way to, and for which track (0: any). */
 var stageLyricRestoreWarmup = { time: 0, token: 0, until: 0 };
 // The last warm-up for playback that goes on.
 var stageLyricPlaybackWarmupLastAt = 0;
 var stageLyricPlaybackWarmupLastIndex = -1;
-// Raised by every change of lyrics, so that no track of earlier ones fits the new.
+/** Raised by every change of lyrics, so that no track of earlier ones fits the new. */
 var stageLyricTrackGeneration = 0;
 
 // ---- Waiting for the first line ----

@@ -4,15 +4,15 @@
 interface StageLyricPrewarmJob {
   state: LyricMeshBuildState;
   payload: StageLyricPayload;
-  // In the colours that held at the start; the mesh is kept under those that hold in the end.
+  /** In the colours that held at the start; the mesh is kept under those that hold in the end. */
   key: string;
-  // The style that it's drawn in, and the request that it's for.
+  /** The style that it's drawn in, and the request that it's for. */
   guardKey: string;
   token: number;
   lightweight: boolean;
   startedAt: number;
   lastPhase: string;
-  // All parts are drawn: the next slice puts them together.
+  /** All parts are drawn: the next slice puts them together. */
   readyToFinish: boolean;
 }
 
@@ -31,7 +31,7 @@ type StageLyricPrewarmReason =
   | ('play' | 'playing' | 'manual-resume-fast')
   | ('same-lyrics-state' | 'preserve-same-lyrics' | 'applyPreferredLyricsForCurrent');
 
-// An empty stage: a page of the track is there soonest.
+/** An empty stage: a page of the track is there soonest. */
 const STAGE_LYRIC_FIRST_PAINT_REASONS = [
   'intro-first-line',
   'renderLyrics',
@@ -50,12 +50,12 @@ const STAGE_LYRIC_SLICE_MS = 4.2;
 // Within this time, a slice begins another phase: many are tiny. A single line hurries, a track leaves room for the rest.
 const STAGE_LYRIC_LINE_PHASES_MS = 3;
 const STAGE_LYRIC_TRACK_PHASES_MS = 1.5;
-// A frame that takes longer isn't waited for.
+/** A frame that takes longer isn't waited for. */
 const STAGE_LYRIC_SLOW_FRAME_MS = 40;
 
-// Until then, an empty stage prepares the first line whatever the clock says.
+/** Until then, an empty stage prepares the first line whatever the clock says. */
 var stageLyricTrackSwitchBootstrapUntil = 0;
-// Of the last build, to look at in the console.
+/** Of the last build, to look at in the console. */
 var __vorlaneLyricBuildStats = freshStageLyricBuildStats();
 
 // ---- The clock, and the line to prepare ----

@@ -5,18 +5,18 @@ interface StageLyricSingleLineItem {
   targetIndex: number;
   payload: StageLyricPayload;
   build: LyricMeshBuildState | null;
-  // Null until it's built.
+  /** Null until it's built. */
   mesh: LyricMesh | null;
-  // Until the build begins or goes on.
+  /** Until the build begins or goes on. */
   timer: number;
-  // When that timer ends on the stage clock.
+  /** When that timer ends on the stage clock. */
   dueAt: number;
 }
 
 const STAGE_LYRIC_LINES_AHEAD = 6;
-// The frames of a line look ahead this often.
+/** The frames of a line look ahead this often. */
 const STAGE_LYRIC_LOOK_AHEAD_PAUSE_MS = 100;
-// Between two slices, and before a line looks again whether another one's build is over.
+/** Between two slices, and before a line looks again whether another one's build is over. */
 const STAGE_LYRIC_LINE_SLICE_PAUSE_MS = 10;
 
 var stageLyricSingleLinePrewarm = {

@@ -5,19 +5,19 @@ interface StageLyricResidentJob extends StageLyricLineRange {
   mesh: LyricMesh;
   trackKey: string;
   label: string;
-  // Without shadow and glow.
+  /** Without shadow and glow. */
   textOnly: boolean;
-  // For a position that's being dragged to.
+  /** For a position that's being dragged to. */
   interactive: boolean;
   state: LyricRowLayerBuildState;
-  // The rows that the stage waits for come first, and join the track before the others are built.
+  /** The rows that the stage waits for come first, and join the track before the others are built. */
   awaitedRows: number;
   joinedRows: number;
   token: number;
   startedAt: number;
 }
 
-// Where new rows belong: around the target line, at the scroll position that's on the screen.
+/** Where new rows belong: around the target line, at the scroll position that's on the screen. */
 interface StageLyricResidentSnapshot {
   previewMotionLock: boolean;
   targetLineIndex: number;
@@ -27,7 +27,7 @@ interface StageLyricResidentSnapshot {
 
 type StageLyricRowPlace = Pick<LyricRowLayer, 'isTranslation' | 'lineIndex' | 'parentIndex'>;
 
-// The planes behind a row's text.
+/** The planes behind a row's text. */
 const STAGE_LYRIC_ROW_EFFECTS = [
   { plane: 'readability', material: 'readabilityMat', uploaded: 'renderReadabilityUploaded', z: -0.012 },
   { plane: 'glow', material: 'glowMat', uploaded: 'renderGlowUploaded', z: -0.03 },
@@ -37,11 +37,11 @@ const STAGE_LYRIC_RESIDENT_SLICE_MS = 4.2;
 const STAGE_LYRIC_DEMAND_PAUSE_MS = 48;
 
 var stageLyricResidentBuild = { job: null as StageLyricResidentJob | null, timer: 0, raf: 0, token: 0 };
-// While the progress bar is dragged, many lines are asked for in a row: only the last one counts.
+/** While the progress bar is dragged, many lines are asked for in a row: only the last one counts. */
 var stageLyricResidentDemand = emptyStageLyricResidentDemand();
-// The heights of the rows as scroll positions; reused in every frame.
+/** The heights of the rows as scroll positions; reused in every frame. */
 var stageLyricScrollSamples = new Float64Array(256);
-// Of the last build, to look at in the console.
+/** Of the last build, to look at in the console. */
 var __vorlaneLyricResidentStats: Record<string, string | number | boolean> | null = null;
 
 function emptyStageLyricResidentDemand() {

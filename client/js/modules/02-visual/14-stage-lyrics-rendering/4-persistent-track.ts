@@ -9,11 +9,11 @@ interface StageLyricLineRange {
 
 interface StageLyricTrackRequest {
   label?: string;
-  // The stage waits for the line.
+  /** The stage waits for the line. */
   urgent?: boolean;
-  // Stands for a burst of requests.
+  /** Stands for a burst of requests. */
   coalesced?: boolean;
-  // The progress bar is being dragged: the shown lines matter most.
+  /** The progress bar is being dragged: the shown lines matter most. */
   interactive?: boolean;
 }
 
@@ -67,7 +67,7 @@ function stageLyricLightweightPrewarmAwaitingTakeover(): boolean {
   return !!stageLyricPrewarmPayload()?.trackLightweight && stageLyrics.currentIdx < 0;
 }
 
-// A track on the stage grows in place: no prepared one replaces it, and none that leaves waits for its successor.
+/** A track on the stage grows in place: no prepared one replaces it, and none that leaves waits for its successor. */
 function upgradeCurrentStageLyricFromPreparedTrack(_label?: string): boolean {
   return false;
 }

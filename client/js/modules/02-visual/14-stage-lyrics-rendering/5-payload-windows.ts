@@ -1,7 +1,7 @@
 // From a line's number to what the stage shows for it: the rows around the line, and the part of the song's track that
 // they scroll on. Meshes and payloads with the same track key share one coordinate system.
 
-// The lines from `start` to `end`, both included; a lightweight one is a page around a line, quick to build.
+/** The lines from `start` to `end`, both included; a lightweight one is a page around a line, quick to build. */
 interface StageLyricTrackWindow {
   start: number;
   end: number;
@@ -15,11 +15,11 @@ interface StageLyricRows {
 
 type StageLyricTrackRows = StageLyricTrackWindow & StageLyricRows;
 
-// The whole song's rows. Every payload of the song shares the list, so nobody may change it.
+/** The whole song's rows. Every payload of the song shares the list, so nobody may change it. */
 interface StageLyricTrackCache extends StageLyricTrackWindow {
   key: string;
   entries: StageLyricEntry[];
-  // Where a line's own row stands among the entries.
+  /** Where a line's own row stands among the entries. */
   lineMap: Map<number, number> | null;
 }
 

@@ -1,17 +1,17 @@
 // Decides which line the stage shows: reads the lyric clock, has the line shown that's due, and tells it how far it's
 // sung. It never builds a line in a frame; one that isn't ready is asked for, and the old one stays until then.
 
-// `currentIdx` while the song's title stands in for lines that are still to come. -1 means that nothing is shown.
+/** `currentIdx` while the song's title stands in for lines that are still to come. -1 means that nothing is shown. */
 const STAGE_LYRIC_INTRO = -2;
-// A line is due this much before its start.
+/** A line is due this much before its start. */
 const STAGE_LYRIC_LEAD_SEC = 0.05;
-// A mesh of this age is past the first moments of its entrance.
+/** A mesh of this age is past the first moments of its entrance. */
 const STAGE_LYRIC_SETTLED_SEC = 0.18;
 
 // The last time that playback resumed: when, and at which line.
 var stageLyricResumeWarmupLastAt = 0;
 var stageLyricResumeWarmupLastIndex = -1;
-// The title as a line that fills until the first one starts.
+/** The title as a line that fills until the first one starts. */
 var stageLyricIntroLine: LyricLine = { t: 0, duration: 0, text: '', charCount: 1, fallback: true };
 
 /** While the progress bar is dragged, the stage shows the dragged position. */

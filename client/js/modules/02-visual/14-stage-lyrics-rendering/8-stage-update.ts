@@ -1,27 +1,27 @@
 // One update of the lyrics on stage: how much light the music puts on them, where their group stands, and then each
 // mesh's own motion. Easings move a share of the way in every update, whatever its length.
 
-// What gives way while the shelf shows a playlist's content in front of the lyrics.
+/** What gives way while the shelf shows a playlist's content in front of the lyrics. */
 interface ShelfDetailLyricProfile {
   opacity: number;
   readability: number;
   bloom: number;
   glowCap: number;
-  // Of a line that leaves.
+  /** Of a line that leaves. */
   outgoing: number;
-  // How fast the opacity falls.
+  /** How fast the opacity falls. */
   easeDown: number;
 }
 
-// What every mesh needs of the update in progress.
+/** What every mesh needs of the update in progress. */
 interface StageLyricFrame {
-  // Of the visual clock, in seconds.
+  /** Of the visual clock, in seconds. */
   time: number;
   dt: number;
   motion: LyricMotionProfile;
-  // The progress bar is being dragged: poses freeze.
+  /** The progress bar is being dragged: poses freeze. */
   previewMotionLock: boolean;
-  // 0 while the lines don't float.
+  /** 0 while the lines don't float. */
   floatAmp: number;
   glowStrength: number;
   glowDrive: number;
@@ -29,7 +29,7 @@ interface StageLyricFrame {
   shelfProfile: ShelfDetailLyricProfile;
   renderBase: number;
   skullMouth: boolean;
-  // Width of the picture where the lyrics stand, in their group's units.
+  /** Width of the picture where the lyrics stand, in their group's units. */
   lineRoom: number;
 }
 
@@ -60,7 +60,7 @@ const SHELF_DETAIL_SKULL_LYRICS: ShelfDetailLyricProfile = {
 // In front of everything, or behind the open shelf.
 const STAGE_LYRIC_RENDER_BASE = 260;
 const STAGE_LYRIC_SHELF_RENDER_BASE = 24;
-// How far a line stands in front of the group's place.
+/** How far a line stands in front of the group's place. */
 const STAGE_LYRIC_REST_Z = 1.48;
 
 var stageLyricFrame: StageLyricFrame = {
@@ -77,7 +77,7 @@ var stageLyricFrame: StageLyricFrame = {
   skullMouth: false,
   lineRoom: Infinity,
 };
-// The user's layout with the scene's adjustments, along the directions that the group faces. Tilts in degrees.
+/** The user's layout with the scene's adjustments, along the directions that the group faces. Tilts in degrees. */
 var stageLyricLayout = { scale: 1, x: 0, y: 0, z: 0, tiltX: 0, tiltY: 0 };
 
 function updateStageLyrics3D(dt: number): void {

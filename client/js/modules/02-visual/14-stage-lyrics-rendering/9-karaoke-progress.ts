@@ -1,12 +1,12 @@
 // How far a line is sung, as the share of its text's width: word by word where the words are timed, else in one sweep.
 
-// Where a word starts and ends in the text's width, 0 to 1.
+/** Where a word starts and ends in the text's width, 0 to 1. */
 interface LyricWordRange {
   p0: number;
   p1: number;
 }
 
-// Measured once for a font.
+/** Measured once for a font. */
 interface LyricLine {
   _karaokeMetricKey?: string;
   _karaokeWordRanges?: LyricWordRange[];

@@ -1,7 +1,7 @@
 // The motion of one lyric mesh: it enters, floats, glitches and is sung, or it plays its exit. Age, glitch timers and the
 // return after a drag follow the clock; every other easing moves a share of the way in each update.
 
-// What the rows of the mesh in turn are told. The motion below reads its jitter and blend here, too.
+/** What the rows of the mesh in turn are told. The motion below reads its jitter and blend here, too. */
 var lyricRowOptions = {
   opacity: 0,
   readability: 0,

@@ -5,10 +5,10 @@ const BASS_THRESHOLD = 0.3;
 const RIPPLE_COOLDOWN = 0.32;
 const RIPPLE_LIFE = 2;
 
-// Where bursts may start: nine points of the plane.
+/** Where bursts may start: nine points of the plane. */
 const regions = [-0.36, 0, 0.36].flatMap(y => [-0.36, 0, 0.36].map(x => ({ x: x * PLANE_SIZE, y: y * PLANE_SIZE })));
 
-// The slot that the next ripple overwrites.
+/** The slot that the next ripple overwrites. */
 var rippleIdx = 0;
 // On the visual clock.
 var lastRippleAt = 0;
@@ -24,7 +24,7 @@ function triggerRipple(x: number, y: number, strength: number) {
   rippleIdx = (rippleIdx + 1) % RIPPLE_MAX;
 }
 
-// Called in every frame with its step in seconds.
+/** Called in every frame with its step in seconds. */
 function updateRipples(dt: number) {
   const hit = bass > BASS_THRESHOLD && !lastBassRising;
   lastBassRising = bass > 0.75 * BASS_THRESHOLD;

@@ -7,7 +7,7 @@ const PREVIOUS_COVER_MAX_SIDE = 256;
 var colorMixTween: number | null = null;
 var alphaTween: number | null = null;
 var coverDepthTween: number | null = null;
-// The floating layer has nothing to fade.
+/** The floating layer has nothing to fade. */
 var floatAlphaTween: null = null;
 
 var neutralCoverEdgeCanvasCache: HTMLCanvasElement | null = null;
@@ -81,7 +81,7 @@ function applyCoverCanvas(cv: HTMLCanvasElement | null, thumbSrc: string, opts: 
   scheduleVisualApply(buildRelief, opts.delay || (heavy ? 620 : 120), timeout);
 }
 
-// The library allocates a texture once, for one size: a picture of another size needs it allocated anew.
+/** The library allocates a texture once, for one size: a picture of another size needs it allocated anew. */
 function setTextureImage(texture: THREE.Texture, image: HTMLCanvasElement | ImageData) {
   const old = texture.image as { width: number; height: number } | null;
   if (old && (old.width !== image.width || old.height !== image.height)) texture.dispose();
@@ -136,8 +136,10 @@ function visualEase(t: number): number {
   return x * x * (3 - 2 * x);
 }
 
-// Calls `step` with an eased 0..1 on every frame and `setFrame` with the pending frame, null before the last step.
-// Nobody sees a hidden page, and it may get no frames at all: there the tween ends at once.
+/**
+ * Calls `step` with an eased 0..1 on every frame and `setFrame` with the pending frame, null before the last step.
+ * Nobody sees a hidden page, and it may get no frames at all: there the tween ends at once.
+ */
 function runFrameTween(durationMs: number, setFrame: (frame: number | null) => void, step: (eased: number) => void) {
   if (document.hidden || isDeepBackgroundMode()) {
     setFrame(null);

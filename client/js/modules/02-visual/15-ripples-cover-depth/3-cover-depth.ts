@@ -55,8 +55,10 @@ function pixelLuminance(data: Uint8ClampedArray, pixel: number): number {
   return (0.299 * data[at] + 0.587 * data[at + 1] + 0.114 * data[at + 2]) / 255;
 }
 
-// A box blur in one direction: `step` leads along a line, `lineStep` to the next line. Beyond the border, the border
-// pixel counts.
+/**
+ * A box blur in one direction: `step` leads along a line, `lineStep` to the next line. Beyond the border, the border
+ * pixel counts.
+ */
 function blurLines(from: Float32Array, step: number, lineStep: number): Float32Array {
   const last = COVER_DEPTH_SIDE - 1;
   const radius = COVER_DEPTH_BLUR_RADIUS;

@@ -2,20 +2,20 @@
 // applyCoverCanvas. The newest request wins, whichever arrives last.
 
 interface CoverApplyOptions {
-  // The value of `trackSwitchToken` under which the cover is wanted; without one it stays wanted.
+  /** The value of `trackSwitchToken` under which the cover is wanted; without one it stays wanted. */
   trackToken?: number;
-  // The relief is built in idle time, with this delay and idle time-out in ms, and waits while the user interacts.
+  /** The relief is built in idle time, with this delay and idle time-out in ms, and waits while the user interacts. */
   deferHeavy?: boolean;
   delay?: number;
   timeout?: number;
-  // With any of these three, a missing cover leaves the previous one in the scene.
+  /** With any of these three, a missing cover leaves the previous one in the scene. */
   seamlessTrackSwitch?: boolean;
   trackSwitch?: boolean;
   seamlessCover?: boolean;
   noCoverTransition?: boolean;
   colorMixDuration?: number;
   fromResolutionChange?: boolean;
-  // Set on the way, for the depth cache and for loading the same cover again.
+  /** Set on the way, for the depth cache and for loading the same cover again. */
   coverKey?: string;
   coverSourceKind?: 'url' | 'data';
   coverSource?: string;
@@ -28,7 +28,7 @@ interface CropSquare {
 }
 
 var coverRequestSeq = 0;
-// Files are taken one after the other, so that the last one picked is the one that stays.
+/** Files are taken one after the other, so that the last one picked is the one that stays. */
 var coverFileQueue: Promise<void> = Promise.resolve();
 
 function coverApplyStillCurrent(opts?: CoverApplyOptions | null): boolean {
@@ -70,8 +70,10 @@ function loadCoverFromFile(file: File, opts?: CoverApplyOptions) {
   });
 }
 
-// Starts a request and gives the test whether it's still the one to show. A reload of the shown cover never pushes a new
-// cover aside: it's dropped when that one comes first.
+/**
+ * Starts a request and gives the test whether it's still the one to show. A reload of the shown cover never pushes a
+ * new cover aside: it's dropped when that one comes first.
+ */
 function requestCover(opts: CoverApplyOptions): () => boolean {
   const shown = currentCoverSource;
   const isReload = !!opts.fromResolutionChange;

@@ -4,17 +4,17 @@ const COVER_CROP_MAX_ZOOM = 3.2;
 const CUSTOM_COVER_SIDE = 512;
 
 interface CoverCropState {
-  // The song for which the dialog opened: it may not be the current one any more when the user is done.
+  /** The song for which the dialog opened: it may not be the current one any more when the user is done. */
   song: Song | null;
   img: HTMLImageElement;
   dataUrl: string;
   naturalW: number;
   naturalH: number;
-  // The stage's side, and the page pixels of one picture pixel at zoom 1.
+  /** The stage's side, and the page pixels of one picture pixel at zoom 1. */
   stageSize: number;
   baseScale: number;
   scaleFactor: number;
-  // Where the picture's centre lies, from the stage's centre, in page pixels.
+  /** Where the picture's centre lies, from the stage's centre, in page pixels. */
   x: number;
   y: number;
   dragging: boolean;

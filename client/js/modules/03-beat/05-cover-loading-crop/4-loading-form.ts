@@ -6,7 +6,7 @@ const LOADING_FORM_MIN_MS = 72;
 
 var loadingTween: number | null = null;
 var loadingHideTimer: number | null = null;
-// 0 once settled.
+/** 0 once settled. */
 var loadingShownAt = 0;
 
 function showLoading(opts: { trackSwitch?: boolean; seamlessCover?: boolean } = {}) {
