@@ -8,6 +8,7 @@ interface QueuePanelVirtualState {
   raf: number;
 }
 
+/** How far one service's list of playlists has been loaded. */
 interface PlaylistCatalogProviderState {
   enabled: boolean;
   loaded: number;
@@ -18,6 +19,7 @@ interface PlaylistCatalogProviderState {
   error: string;
 }
 
+/** The lists of playlists come page by page, service after service. */
 interface PlaylistCatalogSyncState {
   token: number;
   loading: boolean;
@@ -51,21 +53,30 @@ interface UpdatePreviewState {
 /** Milliseconds since the page's time origin. */
 var appPerfMarks: { name: string; value: number }[] = [];
 
+/** What follows the last bar of a song: the next one (and the first after the last), any, or the same again. */
 var playMode: 'loop' | 'shuffle' | 'single' = 'loop';
 
+/** The playlist panel's tab. */
 var queueViewTab = readPlaylistPanelTabPreference();
+/** The queue above the bar is open. */
 var miniQueueOpen = false;
-// Raised by each drawing of a list: an older one stops.
+/** Raised by each drawing of the list, as the next two are: an older one stops. */
 var miniQueueRenderSeq = 0;
 var queueRenderSeq = 0;
 var playlistRenderSeq = 0;
+/** The queue has changed while its panel was hidden: it's drawn when it next shows. */
 var queuePanelDirty = false;
 var queuePanelRenderLimit = QUEUE_PANEL_BATCH_SIZE;
 var queuePanelRenderKey = '';
+/** Which rows are in the page at the moment: those on screen and a few around them. */
 var queuePanelVirtualState: QueuePanelVirtualState = { start: -1, end: -1, miniStart: -1, miniEnd: -1, raf: 0 };
+/** The scroll handlers are in place. */
 var miniQueueLazyBound = false;
+/** The scroll handlers are in place. */
 var playlistPanelLazyBound = false;
+/** The wheel handlers are in place. */
 var smoothWheelScrollBound = false;
+/** See `PlaylistCatalogSyncState`. */
 var playlistCatalogSyncState: PlaylistCatalogSyncState = {
   token: 0,
   loading: false,
@@ -73,17 +84,24 @@ var playlistCatalogSyncState: PlaylistCatalogSyncState = {
   providers: {},
   error: '',
 };
+/** Raised by every change of the playlists: who keeps something made from them compares it. */
 var playlistCatalogRevision = 0;
 
+/** Raised by every new cover: work for an older one stops. */
 var coverProcessToken = 0;
+/** The depth model, once it's loaded. */
 var aiDepthPipeline: DepthPipeline | null = null;
 var aiDepthReady = false;
+/** The model is being loaded. */
 var aiDepthBusy = false;
+/** No attempt before this time. 0 allows one at once. */
 var aiDepthFailUntil = 0;
 var aiDepthLastRunAt = 0;
+/** Between two estimates: each keeps the machine busy for a while. */
 var aiDepthMinGapMs = 18000;
-// Depth maps by cache id, and the ids from the least to the most recently used.
+/** Finished reliefs, by `coverDepthCacheId`; `ai` says whether the model has improved it. */
 var coverDepthCache: Record<string, { canvas: ImageData; ai: boolean }> = Object.create(null);
+/** The ids of `coverDepthCache`, from the least to the most recently used. */
 var coverDepthCacheKeys: string[] = [];
 var backgroundCacheTrimTimer = 0;
 

@@ -2,35 +2,51 @@
 // the live kick detector. Records are changed field by field, never replaced.
 
 interface BeatCameraState {
+  /** The beats whose swing isn't over, in order of time. */
   events: BeatCameraEvent[];
+  /** The next beat of the map. */
   nextIdx: number;
+  /** Beats are taken from the map this long before they sound. */
   lookahead: number;
+  /** 0..1: how hard the present beat pushes. The four kicks that follow are the way it moves the camera. */
   punch: number;
   thetaKick: number;
   phiKick: number;
   radiusKick: number;
   rollKick: number;
+  /** The last beat that was taken, from a map or heard live. */
   lastTriggerAt: number;
   lastRealtimeAt: number;
+  /** Beats closer than this to the last one leave the camera alone. */
   minInterval: number;
   realtimeMinInterval: number;
+  /** A beat heard this near to one from the map is the same. */
   realtimeMergeWindow: number;
+  /** Rise, stay and fall of a swing, unless the beat wants its own. */
   attack: number;
   hold: number;
   release: number;
+  /** Shows a jump of playback. */
   prevAudioTime: number;
 }
 
+/** 0..1: the volume that the user has chosen. What's heard may be less, while it fades. */
 var targetVolume = readSavedVolume();
+/** What a press on the mute button goes back to. */
 var lastNonZeroVolume = targetVolume > 0.01 ? targetVolume : 0.8;
 var volumeCloseTimer = 0;
 
-// Maps by song key. Raising a token makes analyses under way drop their result.
+/** Music's beat maps, by `beatMapSongKey`. Trimmed while the player runs. */
 var beatMapCache: Record<string, BeatMap> = {};
+/** The playing track's; null until it's there, and in DJ mode. */
 var currentBeatMap: BeatMap | null = null;
+/** The map's next beat. */
 var beatMapNextIdx = 0;
+/** An analysis runs. */
 var beatMapBusy = false;
+/** Raising it makes an analysis under way drop its result. */
 var beatMapToken = 0;
+/** The analysis that will begin a little into the track. */
 var beatAnalysisTimer = 0;
 var beatAnalysisConfig = {
   delayMs: 1600,
@@ -41,14 +57,19 @@ var beatAnalysisConfig = {
 var beatDiskCacheStatus = { checked: false, enabled: false, mode: 'unknown', reason: '' };
 var beatDiskCacheNoticeLogged = false;
 
-// DJ maps take the place of beat maps in podcasts and long mixes.
+/** DJ maps take the place of beat maps in podcasts and long mixes; by `djSongKey`. */
 var djBeatMapCache: Record<string, BeatMap> = {};
+/**
+ * The playing track's; null until it's there, and outside DJ mode. It may cover only the track's beginning at first.
+ */
 var currentDjBeatMap: BeatMap | null = null;
 var djBeatMapNextIdx = 0;
 var djBeatPulseNextIdx = 0;
 var djBeatMapBusy = false;
+/** As `beatMapToken`, for DJ maps. */
 var djBeatMapToken = 0;
 var djBeatAnalysisTimer = 0;
+/** On while a podcast or a long mix plays. The section levels tell its calm passages from its full ones. */
 var djMode = {
   active: false,
   songKey: '',
@@ -112,8 +133,9 @@ var rtBeat = {
   warmupUntil: 0,
 };
 
-// How much the camera moves in this passage, and in this track.
+/** How much the camera moves in this passage: `scale`, from the passage's levels against the track's own. */
 var cinemaDynamics = { avg: 0, lowAvg: 0, peak: 0.3, scale: 0.82 };
+/** How much the camera moves in this track: `scale`, from its averages and a hint by its name. */
 var cinemaTrackProfile = {
   scale: 1,
   nameHint: 1,
@@ -126,10 +148,12 @@ var cinemaTrackProfile = {
   density: 0,
 };
 
+/** Programmes of podcasts play as songs: this tells them apart. */
 function isPodcastSong(song?: Song | null) {
   return song?.type === 'podcast';
 }
 
+/** The key of a track's DJ map. */
 function djSongKey(song?: Song | null) {
   if (!song) return '';
   if (song.localKey) return `local:${song.localKey}`;
@@ -156,23 +180,27 @@ function setDjModeActive(active: boolean, song?: Song | null) {
   }
 }
 
+/** The next section is measured anew. */
 function resetDjModeMeter() {
   djMode.sectionEnergy = 0;
   djMode.sectionLow = 0;
   djMode.sectionChange = 0;
 }
 
+/** Lets go of the map in use; the cache keeps it. */
 function resetDjBeatMapState() {
   currentDjBeatMap = null;
   djBeatMapNextIdx = 0;
   djBeatPulseNextIdx = 0;
 }
 
+/** An analysis that has begun goes on: `beatMapToken` ends it. */
 function cancelBeatAnalysisTimer() {
   clearTimeout(beatAnalysisTimer);
   beatAnalysisTimer = 0;
 }
 
+/** An analysis that has begun goes on: `djBeatMapToken` ends it. */
 function cancelDjBeatAnalysisTimer() {
   clearTimeout(djBeatAnalysisTimer);
   djBeatAnalysisTimer = 0;

@@ -19,6 +19,7 @@ const PERF_RENDER_FIELDS = [
   'lastSampleAt',
 ] as const;
 
+/** `begin(name)` gives a function that ends the measurement; `mark` takes ms that are known already. */
 var PerfProbe = (() => {
   const MAX_SAMPLES = 90;
   const MAX_TOP_METRICS = 24;

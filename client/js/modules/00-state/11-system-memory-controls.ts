@@ -133,6 +133,7 @@ function memoryErrorText(error: any) {
   return error?.message || String(error);
 }
 
+/** Shows the settings, and asks the host once for its figures. */
 function updateMemoryControls() {
   drawMemoryControls();
   if (memoryStatus || memoryFirstRefreshTimer) return;
@@ -195,6 +196,7 @@ function toggleMemoryMaskPart(part: string) {
   configureMemoryReductFromFx('mask');
 }
 
+/** The button that compacts the player's own process. */
 async function runAppMemoryTrim(reason?: string) {
   const host = getDesktopWindowApi();
   if (!host?.trimAppMemory) {
@@ -214,6 +216,7 @@ async function runAppMemoryTrim(reason?: string) {
   }
 }
 
+/** The button that has the host free the system's memory, as administrator if the user allows. */
 async function runSystemMemoryPurge(autoElevate?: boolean) {
   ensureMemoryFxDefaults();
   const host = getDesktopWindowApi();

@@ -13,8 +13,11 @@ const FRAME_COST_SHARE = 0.78;
 // Colours are the plain sRGB numbers that a designer wrote, from the shader to the screen.
 THREE.ColorManagement.enabled = false;
 
+/** The one scene. Cards, lyrics and particles all stand in it. */
 var scene = new THREE.Scene();
+/** Who wants to move it changes `orbit` or the free camera: `updateCamera` places it anew in every frame. */
 var camera = new THREE.PerspectiveCamera(45, innerWidth / Math.max(1, innerHeight), 0.1, 100);
+/** Draws only from the main loop. Size and pixel ratio belong to `applyRendererPowerMode`. */
 var renderer = createSceneRenderer();
 var compilingObjects: THREE.Object3D[] = [];
 
@@ -27,6 +30,7 @@ var adaptiveFrameLoad = { avgMs: 0, lastCostMs: 0, lastTargetFps: 0, pressure: 0
 
 // While the user does something, the frame gates run at their higher rates until this time.
 var renderInteractionBoostUntil = 0;
+/** What the user did, for the diagnostics. */
 var renderInteractionReason = '';
 
 function createSceneRenderer() {
@@ -91,6 +95,7 @@ function renderQualityProfile(): RenderQualityProfile {
   }
 }
 
+/** The sharpest picture that quality, window and machine allow. */
 function getRenderPixelRatio() {
   const deviceRatio = devicePixelRatio || 1;
   if (isDeepBackgroundMode()) return Math.min(deviceRatio, 0.3);
@@ -122,6 +127,7 @@ function sampleDisplayRefreshHz(now: number) {
   return state.stableHz;
 }
 
+/** Hz, measured from the frames so far. */
 function estimatedDisplayRefreshHz() {
   return clampRange(displayRefreshState.stableHz, 48, 240);
 }
@@ -142,6 +148,7 @@ function sampleAdaptiveFrameCost(costMs: number, targetFps?: number) {
   return adaptiveFrameLoadSnapshot();
 }
 
+/** How hard the frames press on their time: `level` 0 fits, 2 is far too much. */
 function adaptiveFrameLoadSnapshot() {
   const { avgMs, lastCostMs, lastTargetFps, pressure, level } = adaptiveFrameLoad;
   return {
@@ -160,6 +167,7 @@ function markRenderInteraction(label?: string, holdMs?: number) {
   renderInteractionReason = label || renderInteractionReason || 'interaction';
 }
 
+/** Whether the user is doing something: motion then runs at its best and heavy work waits. */
 function isRenderInteractionActive(now = performance.now()) {
   return now < renderInteractionBoostUntil;
 }

@@ -55,6 +55,7 @@ function isBottomControlsSuppressedForShelf(): boolean {
   return !!shelfPinnedOpen || isShelfContentOpen() || controlsShelfSuppressUntil > performance.now();
 }
 
+/** Whether a card is open. */
 function isShelfContentOpen(): boolean {
   try {
     return !!shelfManager?.hasOpenContent?.();
@@ -101,6 +102,7 @@ function updateControlsChromeState(): void {
   $bottomHandle?.classList.toggle('active', shown);
 }
 
+/** Whether the bar can be seen now, not whether it belongs there. */
 function isBottomBarShown(): boolean {
   const classes = $bottomBar?.classList;
   return !!classes?.contains('visible') && !classes.contains('soft-hidden');
@@ -134,6 +136,7 @@ function hideControlsWithin(delay: number): void {
   if (!controlsHideTimer || controlsHideDueAt > performance.now() + delay) scheduleControlsHide(delay);
 }
 
+/** Shows the bar, unless the home screen or the shelf keeps it away. With auto-hide it leaves after `delay` ms. */
 function revealBottomControls(delay = 520): void {
   if (!$bottomBar || document.body.classList.contains('home-controls-locked') || isBottomControlsSuppressedForShelf()) {
     return;
@@ -165,6 +168,7 @@ function isNearBox(x: number, y: number, box: DOMRect, left: number, right = lef
   return x >= box.left - left && x <= box.right + right && y >= box.top - above && y <= box.bottom + below;
 }
 
+/** Whether a point (client px) lies on the element or within these px of its sides. */
 function isNearElement(
   x: number,
   y: number,
@@ -264,6 +268,7 @@ function suppressBottomControlsForShelf(duration = 900): void {
   updateControlsChromeState();
 }
 
+/** Brings the bar back that the shelf has taken away. */
 function restoreBottomControlsAfterShelfExit(label = 'shelf-exit'): void {
   controlsShelfSuppressUntil = 0;
   cancelControlsHide();
@@ -275,6 +280,7 @@ function restoreBottomControlsAfterShelfExit(label = 'shelf-exit'): void {
   }
 }
 
+/** A track from the last session waits: shows the bar for a while, shorter when it plays by itself. */
 function showRestoredPlaybackControls(reason?: 'restore' | 'startup-autoplay'): void {
   if (!hasActivePlaybackControls()) return;
   try {
@@ -321,6 +327,7 @@ function forcePlaybackControlsInteractive(): void {
 
 // ---- The preference ----
 
+/** Flips and stores `controlsAutoHide`. */
 function toggleControlsAutoHide(): void {
   controlsAutoHide = !controlsAutoHide;
   saveBooleanPreference(CONTROLS_AUTO_HIDE_STORE_KEY, controlsAutoHide);
@@ -329,6 +336,7 @@ function toggleControlsAutoHide(): void {
   showToast(controlsAutoHide ? '控制条自动隐藏已开启' : '控制条保持显示');
 }
 
+/** Shows `controlsAutoHide` on its buttons and on the bar. */
 function applyControlsAutoHidePreference(): void {
   document.getElementById('controls-hide-btn')?.classList.toggle('active', controlsAutoHide);
   if (!controlsAutoHide) cancelControlsHide();

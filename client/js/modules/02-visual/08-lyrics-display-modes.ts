@@ -15,6 +15,7 @@ type LyricMotionNumbers = [
   floatAmp: number,
 ];
 
+/** How lines move, in the user's style and softness. */
 interface LyricMotionProfile {
   style: LyricMotionStyle;
   /** Seconds that a line takes to appear and to leave, and the way it goes meanwhile. */
@@ -39,7 +40,7 @@ interface LyricMotionProfile {
 
 /** Lines that each mode shows; "custom" leaves their number to the user. */
 const lyricDisplayLineCounts = { single: 1, dual: 2, triple: 3, cinema: 5 };
-// The fewest lines that a raster is laid out for.
+/** The fewest lines that a raster is laid out for. */
 const STAGE_LYRIC_MAX_LINES = 1;
 const lyricMotionNumbers: Record<LyricMotionStyle, LyricMotionNumbers> = {
   glass: [0.62, 0.52, 0.38, 0.9, 0.066, 1.18, 0.72, 0.22, 1, 1],
@@ -57,10 +58,12 @@ var lyricPrimaryVirtualPrefixCache = { lines: lyricsLines, primaryStep: 0, conte
 
 // ---- Lines shown ----
 
+/** Anything unknown means "single". */
 function normalizeLyricDisplayMode(mode: unknown): LyricDisplayMode {
   return normalizeSavedLyricDisplayMode(mode);
 }
 
+/** Anything unknown means "off". */
 function normalizeLyricTranslationMode(mode: unknown): LyricTranslationMode {
   return normalizeSavedLyricTranslationMode(mode);
 }
@@ -69,6 +72,7 @@ function normalizeLyricMotionStyle(style: unknown): LyricMotionStyle {
   return normalizeSavedLyricMotionStyle(style);
 }
 
+/** Lines without their translations. */
 function lyricDisplayLineCountForMode(mode: unknown): number {
   const known = normalizeLyricDisplayMode(mode);
   return known === 'custom' ? lyricCustomLineCountValue() : lyricDisplayLineCounts[known];
@@ -92,22 +96,27 @@ function lyricSettingValue(key: FxNumberKey, min: number, max: number): number {
   return layoutNumber(fx[key] ?? fxDefaults[key], fxDefaults[key], min, max);
 }
 
+/** The user's own number of lines. These readers give settings in their range. */
 function lyricCustomLineCountValue(): number {
   return Math.round(lyricSettingValue('lyricCustomLineCount', 1, 10));
 }
 
+/** Of the lines around the current one. */
 function lyricContextOpacityValue(): number {
   return lyricSettingValue('lyricContextOpacity', 0.25, 1);
 }
 
+/** How far the lines around the current one stand apart. */
 function lyricContextSpreadValue(): number {
   return lyricSettingValue('lyricContextSpread', 0.6, 2.4);
 }
 
+/** From a line to its translation, as the user sets it. */
 function lyricTranslationGapValue(): number {
   return lyricSettingValue('lyricTranslationGap', 0.28, 2.2);
 }
 
+/** A translation's size, the line's own being 1. */
 function lyricTranslationScaleValue(): number {
   return lyricSettingValue('lyricTranslationScale', 0.46, 1.12);
 }
@@ -116,6 +125,7 @@ function lyricTranslationOpacityValue(): number {
   return lyricSettingValue('lyricTranslationOpacity', 0.2, 1);
 }
 
+/** How much the upper and lower lines fade. */
 function lyricEdgeFadeValue(): number {
   return lyricSettingValue('lyricEdgeFade', 0, 1);
 }
@@ -151,6 +161,7 @@ function lyricGlitchJitterValue(): number {
 
 // ---- Places on the track, in row slots ----
 
+/** Whether the track keeps room for translations. */
 function lyricTranslationLayoutActive(): boolean {
   return normalizeLyricTranslationMode(fx.lyricTranslationMode) !== 'off';
 }
@@ -172,6 +183,7 @@ function lyricContextSlotStepValue(): number {
   return clampRange(1.04 + 0.1 * (lyricContextSpreadValue() - 1), 0.96, 1.24);
 }
 
+/** Whether the line has text in the second language. */
 function lyricLineHasTranslationAt(index: number): boolean {
   if (!lyricTranslationLayoutActive()) return false;
   const line = lyricsLines[Math.max(0, Math.round(index) || 0)];
@@ -185,6 +197,7 @@ function lyricLineSlotStepValue(index: number): number {
   return hasTranslation ? lyricPrimarySlotStepValue() : lyricContextSlotStepValue();
 }
 
+/** Where a line stands on the song's track, in row slots: translations need room, too. */
 function lyricPrimaryVirtualIndex(index: number): number {
   const n = Number.isFinite(index) ? Math.round(index) || 0 : 0;
   if (!n || !lyricTranslationLayoutActive()) return n;
@@ -201,12 +214,14 @@ function lyricPrimaryVirtualIndex(index: number): number {
   return values[n];
 }
 
+/** Where a line's translation stands on the track, in row slots. */
 function lyricTranslationVirtualIndex(parentIndex: number): number {
   return lyricPrimaryVirtualIndex(parentIndex) + lyricTranslationVisualGapValue();
 }
 
 // ---- Motion ----
 
+/** The one in force. */
 function lyricMotionProfile(): LyricMotionProfile {
   const style = normalizeLyricMotionStyle(fx.lyricMotionStyle);
   const soft = lyricMotionSoftnessValue();

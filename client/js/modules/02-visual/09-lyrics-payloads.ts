@@ -3,6 +3,7 @@
 
 type StageLyricEntryDraft = string | Partial<StageLyricEntry> | null;
 
+/** What `normalizeStageLyricPayload` makes a payload of. */
 type StageLyricPayloadDraft = Partial<Omit<StageLyricPayload, 'entries' | 'trackEntries'>> & {
   entries: StageLyricEntryDraft[];
   trackEntries?: StageLyricEntryDraft[] | null;
@@ -88,6 +89,7 @@ function givenNumber(value: unknown): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
+/** A copy with some fields of its own: entries are shared. */
 function cloneStageLyricEntryForLayer(
   entry?: StageLyricEntry | null,
   overrides?: Partial<StageLyricEntry>,
@@ -140,6 +142,7 @@ function rowBaseStageLyricPayload(input?: string | StageLyricPayloadDraft | null
   };
 }
 
+/** The row's own font weight, or the user's. */
 function lyricEntryWeight(entry?: Pick<StageLyricEntry, 'weight'> | null): number {
   const weight = givenNumber(entry?.weight);
   return weight === undefined ? lyricFontWeightValue() : clampRange(weight, 500, 900);

@@ -10,6 +10,7 @@ void main() {
 }
 `;
 
+/** Fills a line with light up to the word that's being sung. */
 const KARAOKE_FRAGMENT_SHADER = `
 precision highp float;
 
@@ -87,6 +88,7 @@ void main() {
 }
 `;
 
+/** The material of a lit line, with values of its own. */
 function makeLyricShaderMaterial(
   mask: LyricMaskMetrics,
   pal: LyricPalette,

@@ -7,6 +7,7 @@ const LYRIC_SPARK_COUNT = 132;
 /** Of every row, however many lines a mesh shows. */
 const LYRIC_ROW_FONT_SIZE = 128;
 
+/** Points that drift around a lit line. */
 const LYRIC_SPARK_VERTEX_SHADER = `
 attribute float seed;
 
@@ -51,6 +52,7 @@ interface LyricBlockWorldSize {
   rowWorldH: number;
 }
 
+/** A mesh under way, from its layout to its last row. */
 interface LyricMeshBuildState {
   payload: StageLyricPayload | null;
   text: string;
@@ -192,6 +194,7 @@ function makeLyricRowBaseMask(payload: StageLyricLayerPayload | null): LyricMask
   return makeLyricMask(payload, stableStageLyricRowMaskLayout());
 }
 
+/** Letters of one size for all rows of all songs. */
 function stableStageLyricRowMaskLayout(): Required<LyricLayoutOverride> {
   return { fontSize: LYRIC_ROW_FONT_SIZE, lineHeight: LYRIC_ROW_FONT_SIZE * lyricLineHeightFactor() };
 }
@@ -363,6 +366,7 @@ function finishCooperativeLyricMeshBuild(state?: LyricMeshBuildState | null): Ly
   }
 }
 
+/** Frees what the build has drawn. */
 function cancelCooperativeLyricMeshBuild(state?: LyricMeshBuildState | null): void {
   if (!state || state.cancelled || state.finished) return;
   state.cancelled = true;

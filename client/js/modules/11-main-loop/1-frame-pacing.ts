@@ -1,16 +1,19 @@
 // When the main loop runs, which frames it draws, and how often each updater behind a frame gate gets its turn.
 
+/** The main loop's own figures. */
 interface RenderPerfState {
   /** "vsync", or a cap such as "45fps". */
   mode: string;
   /** Drawn per second, measured over windows of a second. */
   fps: number;
   frames: number;
+  /** Frames left out under a cap. */
   skipped: number;
   longFrames: number;
   /** 0 for no cap. */
   targetFps: number;
   displayHz: number;
+  /** Every so manieth frame of the display is drawn. */
   adaptiveDivisor: number;
   adaptiveKind: string;
   adaptiveCadenceTick: number;
@@ -24,6 +27,7 @@ interface RenderPerfState {
 
 const LONG_FRAME_SEC = 0.034;
 
+/** Changed in place in every frame. */
 var renderPerfState: RenderPerfState = {
   mode: 'vsync',
   fps: 0,
@@ -45,6 +49,7 @@ var renderPerfState: RenderPerfState = {
 var __vorlaneRenderPerf = renderPerfState;
 PerfProbe.registerRenderState(renderPerfState);
 
+/** The updaters that needn't run in every frame, with their rates when nothing else is said. */
 var mainFrameGates = {
   audio: createFrameGate('main.audio', 60),
   shelf: createFrameGate('main.shelf', 30),
@@ -56,6 +61,7 @@ var mainFrameGates = {
 };
 var __vorlaneMainFrameGates = mainFrameGates;
 
+/** A frame is on its way. */
 var mainLoopFrameRequested = false;
 var mainLoopBackgroundTimer = 0;
 
@@ -71,6 +77,7 @@ function requestMainLoopAnimationFrame() {
   requestAnimationFrame(animate);
 }
 
+/** The next frame, or a slow tick while nobody looks. */
 function scheduleNextMainLoopFrame() {
   const delay = mainLoopBackgroundDelayMs();
   if (!delay) {
@@ -83,12 +90,14 @@ function scheduleNextMainLoopFrame() {
   }
 }
 
+/** Somebody looks again: the next frame comes at once. */
 function wakeMainLoopFromBackground() {
   clearTimeout(mainLoopBackgroundTimer);
   mainLoopBackgroundTimer = 0;
   requestMainLoopAnimationFrame();
 }
 
+/** Whether the loop only ticks, because nobody looks and nothing is to be kept running. */
 function mainLoopDeepBackgroundSleeping() {
   return isDeepBackgroundMode() && !isLiveBackgroundKeepMode();
 }
@@ -120,6 +129,7 @@ function readForegroundCadence() {
   return foregroundCadence;
 }
 
+/** Whether this frame is left out under the user's cap. */
 function shouldSkipAdaptiveRenderFrame(now: number) {
   sampleDisplayRefreshHz(now);
   const displayHz = estimatedDisplayRefreshHz();
@@ -162,6 +172,7 @@ function shouldSkipFixedRenderCadenceFrame(now: number, key: string, fps: number
   return false;
 }
 
+/** The next frame is drawn whatever the cap says. */
 function resetFixedRenderCadenceState() {
   // The renderer gets its first size before the loop starts.
   if (!fixedRenderCadence) return;
@@ -170,6 +181,7 @@ function resetFixedRenderCadenceState() {
   fixedRenderCadence.phase = 0;
 }
 
+/** Counts a drawn frame. */
 function sampleRenderPerf(now: number, dt: number) {
   const state = renderPerfState;
   state.frames++;
@@ -183,6 +195,7 @@ function sampleRenderPerf(now: number, dt: number) {
   maybeTrimRuntimeCaches(now);
 }
 
+/** Whether the element runs, too: `playing` alone is only the wish. */
 function isTrackPlaying() {
   return playing && !!audio && !audio.paused;
 }
@@ -206,6 +219,7 @@ function capMainLoopFpsForBudget(fps: number, floor: number) {
   return Math.max(floor, capMainLoopFpsToDisplay(Math.round(fps * runtimePerfScale())));
 }
 
+/** Rates are runs a second, 0 for every frame. */
 function targetMainAudioFps() {
   const interacting = mainLoopInteractionActive();
   if (!isTrackPlaying()) return interacting ? 30 : 24;
@@ -213,6 +227,7 @@ function targetMainAudioFps() {
   return capMainLoopFpsToDisplay(Math.max(30, fps));
 }
 
+/** At its best while cards move. */
 function targetMainShelfFps() {
   if (fx.shelf === 'off') return 12;
   const moves =
@@ -224,14 +239,17 @@ function targetMainShelfFps() {
   return moves ? 0 : capMainLoopFpsForBudget(38, 18);
 }
 
+/** As the stage lyrics, which it accompanies. */
 function targetMainLyricsParticleFps() {
   return fx.particleLyrics ? followingFps(48) : 12;
 }
 
+/** With the display while something moves them. */
 function targetMainStageLyricsFps() {
   return targetMainLyricsParticleFps();
 }
 
+/** Slow while another preset shows. */
 function targetMainSkullParticleFps() {
   return fx.preset === SKULL_PRESET_INDEX ? followingFps(45) : 10;
 }
@@ -242,11 +260,13 @@ function followingFps(playingFloor: number) {
   return isTrackPlaying() ? capMainLoopFpsForBudget(60, playingFloor) : 24;
 }
 
+/** Slow while the home screen is closed. */
 function targetMainHomeAudioFps() {
   if (!emptyHomeActive) return 6;
   return mainLoopInteractionActive() ? 30 : 15;
 }
 
+/** The user's own rate for the lyrics window. */
 function targetMainDesktopOverlayFps() {
   if (!fx.desktopLyrics && !fx.wallpaperMode) return 6;
   if (fx.desktopLyricsFps === 0 || mainLoopInteractionActive()) return 0;

@@ -28,6 +28,7 @@ var thumbCover = document.getElementById('thumb-cover');
 var thumbPulseStep = 0;
 var thumbPulseScales: string[] = [];
 
+/** One turn of the main loop. */
 function animate() {
   mainLoopFrameRequested = false;
   scheduleNextMainLoopFrame();

@@ -16,13 +16,15 @@ const HOTKEY_SETTINGS_STORE_KEY = 'vorlane-hotkey-settings-v1';
 const UPLOAD_TIP_STORE_KEY = 'vorlane-upload-tip-seen';
 const VISUAL_GUIDE_SEEN_STORE_KEY = 'vorlane-visual-guide-seen-v2';
 
-// Playback. The volume still stands under the player's first name, so that nobody's volume is lost.
+/** Stands under the player's first name, so that nobody's volume is lost. */
 const VOLUME_STORE_KEY = 'ovik-player-volume';
+/** JSON: `fadeInMs` and `fadeOutMs`. */
 const AUDIO_FADE_STORE_KEY = 'vorlane-audio-fade-v1';
 const PLAYBACK_QUALITY_STORE_KEY = 'vorlane-playback-quality-v1';
 const AUDIO_OUTPUT_DEVICE_STORE_KEY = 'vorlane-audio-output-device-v1';
 const AUDIO_OUTPUT_MIRROR_STORE_KEY = 'vorlane-audio-output-mirror-v1';
 const AUDIO_INPUT_BRIDGE_STORE_KEY = 'vorlane-audio-input-bridge-v1';
+/** JSON: the queue and the place in it, for the next start. See `LastPlaybackSnapshot`. */
 const LAST_PLAYBACK_STORE_KEY = 'vorlane-last-playback-v1';
 const HOME_LISTEN_STATS_KEY = 'vorlane-listen-stats-v1';
 
@@ -38,14 +40,19 @@ const LOCAL_BEAT_PREF_STORE_KEY = 'vorlane-local-beatmap-prefs-v1';
 const PROVIDER_VIP_AUDIT_STORE_KEY = 'vorlane-provider-vip-audit-v1';
 const QQ_PLAYBACK_VIP_EVIDENCE_STORE_KEY = 'vorlane-qq-playback-vip-evidence-v1';
 
-// Visual settings. The layout key is the autosave's older place: read when the current one is empty.
+/** All visual settings. See `CurrentFxAutosavePayload`. */
 const CURRENT_FX_AUTOSAVE_STORE_KEY = 'vorlane-current-fx-autosave-v1';
+/** Their older place, read when the current one is empty. */
 const LYRIC_LAYOUT_STORE_KEY = 'vorlane-lyric-layout-v1';
 const FREE_CAMERA_STORE_KEY = 'vorlane-free-camera-v1';
+/** The form of that record. */
 const CURRENT_FX_AUTOSAVE_SCHEMA = 'current-fx-autosave-v2';
+/** The numbering of the presets: older records had another one. */
 const VISUAL_PRESET_SCHEMA = 'skull-preset-v2';
 
-// The phone shell's client id, the mark of its first clean-up, and where earlier versions kept the id.
+/** The phone shell's client id. */
 const VORLANE_ANDROID_CLIENT_ID_STORE_KEY = 'vorlane-android-client-id-v8';
+/** Set once the shell's first clean-up of old sign-ins is done. */
 const VORLANE_ANDROID_CLEAN_AUTH_MARKER = 'vorlane-android-clean-auth-v8';
+/** Where earlier versions kept the client id. */
 const VORLANE_OLD_ANDROID_CLIENT_ID_KEYS = [2, 3, 4, 5, 6, 7].map(version => `vorlane-android-client-id-v${version}`);

@@ -1,11 +1,15 @@
 // Constants that several parts of the player share: presets, audio, playback qualities, hotkeys, list sizes.
 
-// Visual presets are numbered from 0.
+/** The last entry of `presetMeta`. */
 const MAX_VISUAL_PRESET_INDEX = 8;
+/** The sound terrain. */
 const SONIC_PRESET_INDEX = 7;
+/** The embedded wallpaper page. */
 const SONIC_WORKSHOP_PRESET_INDEX = 8;
 
+/** Samples that `analyser` looks at; half as many frequencies come out. */
 const FFT_SIZE = 2048;
+/** As `FFT_SIZE`, for `beatAnalyser`. */
 const BEAT_FFT_SIZE = 2048;
 const AUDIO_FADE_MIN_MS = 0;
 const AUDIO_FADE_MAX_MS = 3000;
@@ -16,6 +20,7 @@ const AUDIO_SILENCE_GAIN = 0.0001;
 const PLAYBACK_RESUME_STALL_DELAYS = [1600, 3600];
 // After a pause of this length, resuming first asks the service for a fresh stream address.
 const PLAYBACK_RESUME_LONG_PAUSE_MS = 8 * 60 * 1000;
+/** The same by service, where addresses expire at another time. */
 const PLAYBACK_RESUME_LONG_PAUSE_PROVIDER_MS: Record<string, number> = {
   qishui: 3 * 60 * 1000,
   qq: 8 * 60 * 1000,
@@ -24,7 +29,9 @@ const PLAYBACK_RESUME_LONG_PAUSE_PROVIDER_MS: Record<string, number> = {
 };
 
 const CUSTOM_LYRIC_FONT_MAX_COUNT = 6;
+/** Fonts lie in the page's small storage, as text. */
 const CUSTOM_LYRIC_FONT_MAX_BYTES = 3.6 * 1024 * 1024;
+/** Ms without movement until the pointer disappears. */
 const CURSOR_HIDE_DELAY = 2500;
 
 interface PlaybackQualityOption {
@@ -35,6 +42,7 @@ interface PlaybackQualityOption {
   svip?: boolean;
 }
 
+/** What a service plays at until the user chooses. */
 const PLAYBACK_QUALITY_DEFAULTS = {
   netease: 'hires',
   qq: 'lossless',
@@ -100,23 +108,33 @@ const TEMPO_TRACKER_SOURCE = 'tempo-tracker';
 /** What a beat does in its bar. Packed beat maps store the position in this list. */
 const LOCAL_BEAT_COMBOS = ['', 'downbeat', 'push', 'drop', 'rebound', 'accent'];
 
-// Long lists: rows and cards drawn at once, measures in pixels.
+/** Rows or cards that a long list draws at once. */
 const PLAYLIST_LAZY_BATCH_SIZE = 48;
 const QUEUE_PANEL_BATCH_SIZE = PLAYLIST_LAZY_BATCH_SIZE;
 const PLAYLIST_PANEL_BATCH_SIZE = PLAYLIST_LAZY_BATCH_SIZE;
 const PLAYLIST_CATALOG_FIRST_PAGE_SIZE = PLAYLIST_LAZY_BATCH_SIZE;
 const PLAYLIST_DETAIL_INITIAL_RENDER = PLAYLIST_LAZY_BATCH_SIZE;
 const PLAYLIST_DETAIL_BATCH_SIZE = PLAYLIST_LAZY_BATCH_SIZE;
+/** Playlists that are asked for at once after the first page. */
 const PLAYLIST_CATALOG_BACKGROUND_PAGE_SIZE = 200;
+/** Px from row to row of the queue. The sheet gives rows just this height. */
 const QUEUE_VIRTUAL_ROW_STEP = 62;
+/** Rows kept in the page beyond those on screen, on each side. */
 const QUEUE_VIRTUAL_OVERSCAN = 8;
+/** As `QUEUE_VIRTUAL_OVERSCAN`, for playlist cards. */
 const PLAYLIST_CARD_VIRTUAL_OVERSCAN_PX = 760;
+/** As `QUEUE_VIRTUAL_ROW_STEP`, for an opened playlist's songs. */
 const PLAYLIST_DETAIL_ROW_STEP = 56;
+/** As `QUEUE_VIRTUAL_OVERSCAN`, for an opened playlist's songs. */
 const PLAYLIST_DETAIL_VIRTUAL_OVERSCAN = 7;
+/** Px of an opened playlist above its songs. */
 const PLAYLIST_DETAIL_OUTER_CHROME_HEIGHT = 142;
+/** Px of an opened playlist below its songs. */
 const PLAYLIST_DETAIL_OUTER_FOOTER_HEIGHT = 44;
 
-// A playlist fills the queue page by page; the next page comes when so few songs remain.
+/** Songs of the first page, after which playback can begin. */
 const PLAYLIST_QUEUE_INITIAL_BATCH_SIZE = 96;
+/** Songs of every later page. */
 const PLAYLIST_QUEUE_BACKGROUND_BATCH_SIZE = 160;
+/** The next page comes when fewer songs than this remain. */
 const PLAYLIST_QUEUE_PLAYBACK_AHEAD_THRESHOLD = 96;

@@ -24,9 +24,13 @@ interface VisualGuideState {
 /** DIY mode shows every control, simple mode only those for listening. */
 var diyPlayerMode = readDiyModePreference();
 
+/** The home screen is what's seen. */
 var emptyHomeActive = false;
+/** The user has opened the home screen: it stays although there's something to play. */
 var homeForcedOpen = false;
+/** The user has left the home screen: it doesn't come back by itself. */
 var homeSuppressed = false;
+/** What the home screen proposes: songs, playlists and podcasts for the account, or a starter set. */
 var homeDiscoverState: HomeDiscoverState = {
   loading: false,
   loaded: false,
@@ -40,6 +44,7 @@ var homeDiscoverState: HomeDiscoverState = {
 };
 var homeDiscoverToken = 0;
 
+/** The tour of the interface is open: bars and panels stay where it puts them. */
 var visualGuideActive = false;
 var visualGuideStep = 0;
 var visualGuideState: VisualGuideState = { bottomWasVisible: false, searchWasPeek: false, manual: false };

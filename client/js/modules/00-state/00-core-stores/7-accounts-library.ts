@@ -81,6 +81,7 @@ interface PlaylistRecord {
   songs?: Song[];
 }
 
+/** A podcast; its programmes are songs of type "podcast". */
 interface PodcastRadio {
   id: string | number;
   radioId?: string | number;
@@ -93,6 +94,7 @@ interface PodcastRadio {
   subCount?: number;
 }
 
+/** One of the user's own podcast lists. `itemType` says whether it holds programmes or podcasts. */
 interface PodcastCollection {
   key: string;
   title?: string;
@@ -102,6 +104,7 @@ interface PodcastCollection {
   itemType?: string;
 }
 
+/** NetEase's account. The other services' records follow; `platformStatus` finds the one of a service. */
 var loginStatus: ProviderLoginStatus = {
   loggedIn: false,
   vipType: 0,
@@ -169,12 +172,18 @@ var spotifyLoginStatus: ProviderLoginStatus = {
   playbackMode: 'recommend-match',
 };
 
+/** The service that the sign-in dialog shows. */
 var loginProvider = 'netease';
+/** The service that the account button stands for. */
 var activeAccountProvider = 'netease';
 var dualAccountMode = false;
+/** NetEase has answered once, or failed to: until then nobody knows whether the user is signed in. */
 var loginStatusChecked = false;
+/** The last question for NetEase's account got no answer. */
 var loginStatusCheckFailed = false;
+/** As last seen: a difference means a sign-in or sign-out. The next three are for the other services. */
 var qqLoginWasLoggedIn = false;
+/** As `qqLoginWasLoggedIn`. */
 var kugouLoginWasLoggedIn = false;
 var qishuiLoginWasLoggedIn = false;
 var spotifyLoginWasLoggedIn = false;
@@ -182,6 +191,7 @@ var qqLoginAutoRefreshTimer = 0;
 var kugouLoginAutoRefreshTimer = 0;
 var qishuiLoginAutoRefreshTimer = 0;
 var spotifyLoginAutoRefreshTimer = 0;
+/** When QQ Music was last asked past its cache: that's expensive. */
 var qqLoginStatusLastForcedAt = 0;
 
 // Login steps under way, and manual entries that are open.
@@ -201,20 +211,25 @@ var qishuiManualCookieOpen = false;
 var qrPollTimer = 0;
 var qrKey = '';
 
-// All services' playlists in the user's order, and each service's own.
+/** All services' playlists, in the user's order. Rebuilt from the services' own lists, which follow. */
 var userPlaylists: PlaylistRecord[] = [];
 var neteasePlaylists: PlaylistRecord[] = [];
 var qqPlaylists: PlaylistRecord[] = [];
 var kugouPlaylists: PlaylistRecord[] = [];
 var qishuiPlaylists: PlaylistRecord[] = [];
 var spotifyPlaylists: PlaylistRecord[] = [];
+/** NetEase's lists of the user's podcasts. */
 var myPodcastCollections: PodcastCollection[] = [];
 /** The collections' programmes, by collection key. */
 var myPodcastItems: Record<string, (Song | PodcastRadio)[]> = {};
-/** By cover address. */
+/** Pictures of the shelf and their load state, by address. Trimmed while the player runs. */
 var playlistCoverCache: Record<string, PlaylistCoverRecord> = {};
 
+/** "song" asks all services, a service's key that one alone, "podcast" looks for podcasts. */
 var searchMode = 'song';
+/** The podcasts of the last search. Result buttons name them by index. */
 var podcastResults: PodcastRadio[] = [];
+/** The opened podcast's programmes. */
 var podcastPrograms: Song[] = [];
+/** The podcast whose programmes the search shows. */
 var podcastCurrentRadio: PodcastRadio | null = null;

@@ -2,9 +2,11 @@
 // and the change holds until the page is left.
 
 type PlaylistPanelTab = 'queue' | 'playlists' | 'podcasts';
+/** What the window's close button does: end the program, or hide it in the tray. */
 type CloseBehavior = 'exit' | 'tray';
 type StartupResumeMode = 'resume' | 'restart';
 
+/** Null when nothing is stored or storage can't be read. */
 function readPreferenceText(key: string) {
   try {
     return localStorage.getItem(key);
@@ -13,21 +15,25 @@ function readPreferenceText(key: string) {
   }
 }
 
+/** Without storage the change holds until the page is left. */
 function savePreferenceText(key: string, text: string) {
   try {
     localStorage.setItem(key, text);
   } catch {}
 }
 
+/** Stored switches are "1" or "0". */
 function readBooleanPreference(key: string, fallback: boolean) {
   const text = readPreferenceText(key);
   return text === null ? fallback : text === '1';
 }
 
+/** The counterpart of `readBooleanPreference`. */
 function saveBooleanPreference(key: string, on: boolean) {
   savePreferenceText(key, on ? '1' : '0');
 }
 
+/** Off until the user has switched DIY mode on. */
 function readDiyModePreference() {
   return readBooleanPreference(DIY_MODE_STORE_KEY, false);
 }
@@ -36,16 +42,19 @@ function saveDiyModePreference(on: boolean) {
   saveBooleanPreference(DIY_MODE_STORE_KEY, on);
 }
 
+/** 0..1; full volume when nothing is stored. */
 function readSavedVolume() {
   const volume = parseFloat(readPreferenceText(VOLUME_STORE_KEY) ?? '');
   return Number.isFinite(volume) ? Math.min(1, Math.max(0, volume)) : 1;
 }
 
+/** Whole ms within the limits; `fallback` for what's no number. */
 function normalizeAudioFadeMs(value: unknown, fallback: number) {
   const ms = Math.round(Number(value));
   return Math.min(AUDIO_FADE_MAX_MS, Math.max(AUDIO_FADE_MIN_MS, Number.isFinite(ms) ? ms : fallback));
 }
 
+/** The stored durations, or the player's own. */
 function readAudioFadePreference() {
   let stored: any;
   try {
@@ -57,6 +66,7 @@ function readAudioFadePreference() {
   };
 }
 
+/** Stores `AUDIO_FADE_IN_MS` and `AUDIO_FADE_OUT_MS`. */
 function saveAudioFadePreference() {
   savePreferenceText(
     AUDIO_FADE_STORE_KEY,
@@ -64,6 +74,7 @@ function saveAudioFadePreference() {
   );
 }
 
+/** Anything unknown means the queue. */
 function normalizePlaylistPanelTab(tab: unknown): PlaylistPanelTab {
   const name = String(tab ?? '').trim();
   return name === 'podcasts' || name === 'playlists' ? name : 'queue';
@@ -77,6 +88,7 @@ function savePlaylistPanelTabPreference(tab: unknown) {
   savePreferenceText(PLAYLIST_PANEL_TAB_STORE_KEY, normalizePlaylistPanelTab(tab));
 }
 
+/** Anything unknown means "exit". */
 function normalizeCloseBehavior(value: unknown): CloseBehavior {
   return value === 'tray' ? 'tray' : 'exit';
 }
@@ -89,6 +101,7 @@ function saveCloseBehaviorPreference(value: unknown) {
   savePreferenceText(CLOSE_BEHAVIOR_STORE_KEY, normalizeCloseBehavior(value));
 }
 
+/** Anything unknown means "resume". */
 function normalizeStartupResumeMode(value: unknown): StartupResumeMode {
   return value === 'restart' ? 'restart' : 'resume';
 }

@@ -46,11 +46,13 @@ async function sendCloseBehaviorToHost(value: CloseBehavior) {
   }
 }
 
+/** May run again: a control is bound once. */
 function bindCloseBehaviorControls() {
   const choose = (value: string) => setCloseBehaviorPreference(value, { toast: true });
   if (bindPreferenceSegment('close-behavior-seg', 'data-close-behavior', choose)) syncCloseBehaviorUi();
 }
 
+/** Binds the control and tells the host the stored choice. */
 function initializeDesktopCloseBehavior() {
   bindCloseBehaviorControls();
   setCloseBehaviorPreference(closeBehaviorPreference);
@@ -84,11 +86,13 @@ function setStartupResumeModePreference(value: unknown, opts: PreferenceOptions 
   }
 }
 
+/** May run again: a control is bound once. */
 function bindStartupResumeModeControls() {
   const choose = (value: string) => setStartupResumeModePreference(value, { toast: true });
   if (bindPreferenceSegment('startup-resume-mode-seg', 'data-startup-resume-mode', choose)) syncStartupResumeModeUi();
 }
 
+/** Shows the start-up preferences on their switches. */
 function applyStartupAutoplayUi() {
   document.getElementById('t-startupAutoplay')?.classList.toggle('on', startupAutoplayPreference);
   document.getElementById('t-startupFastSkip')?.classList.toggle('on', startupFastSkipPreference);

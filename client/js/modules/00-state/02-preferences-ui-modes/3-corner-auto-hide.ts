@@ -10,11 +10,13 @@ function syncAutoHideButton(id: string, on: boolean, what: string) {
   button.setAttribute('aria-label', button.title);
 }
 
+/** Shows `userCapsuleAutoHide` on the page and on its button. */
 function applyUserCapsuleAutoHideState() {
   document.body.classList.toggle('user-capsule-auto-hide', userCapsuleAutoHide);
   syncAutoHideButton('user-capsule-hide-btn', userCapsuleAutoHide, '账号胶囊');
 }
 
+/** Flips and stores `userCapsuleAutoHide`. */
 function toggleUserCapsuleAutoHide(event?: Event) {
   event?.stopPropagation();
   userCapsuleAutoHide = !userCapsuleAutoHide;
@@ -23,6 +25,7 @@ function toggleUserCapsuleAutoHide(event?: Event) {
   showToast(userCapsuleAutoHide ? '账号胶囊已自动隐藏' : '账号胶囊已固定显示');
 }
 
+/** Every pointer move calls this: in its corner, a hidden capsule comes out. */
 function updateUserCapsuleAutoHideFromPointer(x: number, y: number) {
   const near = x > innerWidth - 112 && y < 126;
   document.body.classList.toggle('user-capsule-peek', userCapsuleAutoHide && !immersiveMode && near);
@@ -38,6 +41,7 @@ function applyFxFabAutoHideState(opts: { forceHidden?: boolean } = {}) {
   syncAutoHideButton('fx-fab-hide-btn', fxFabAutoHide, '视觉控制台');
 }
 
+/** Flips and stores `fxFabAutoHide`. */
 function toggleFxFabAutoHide(event?: Event) {
   event?.stopPropagation();
   fxFabAutoHide = !fxFabAutoHide;
@@ -46,6 +50,7 @@ function toggleFxFabAutoHide(event?: Event) {
   showToast(fxFabAutoHide ? '视觉控制台按钮已自动隐藏' : '视觉控制台按钮已固定显示');
 }
 
+/** As `updateUserCapsuleAutoHideFromPointer`, for the console's button. */
 function updateFxFabAutoHideFromPointer(x: number, y: number) {
   const hides = fxFabAutoHide && diyPlayerMode && !immersiveMode;
   const near = x > innerWidth - 126 && y > innerHeight - 158;
@@ -54,6 +59,7 @@ function updateFxFabAutoHideFromPointer(x: number, y: number) {
   document.body.classList.toggle('fx-fab-peek', peek);
 }
 
+/** Whether the visual console is open, pinned or for the pointer. */
 function isFxPanelOpen() {
   const classes = document.getElementById('fx-panel')?.classList;
   return !!classes && (classes.contains('peek') || classes.contains('show'));

@@ -46,6 +46,7 @@ function applyDiyMode(on: boolean, opts: DiyModeOptions = {}) {
   }
 }
 
+/** The DIY button. */
 function toggleDiyMode() {
   applyDiyMode(!diyPlayerMode, { save: true, toast: true, animate: true });
   if (visualGuideActive) showVisualGuideStep(0);

@@ -1,6 +1,7 @@
 // The visual settings: one row a setting, with its default and the form that a stored value takes when it is read.
 // The record's type `FxSettings` and `fxDefaults` follow from the table; the live record is `fx`.
 
+/** One entry of the settings table. */
 interface FxField<T> {
   default: T;
   /** Turns a stored value (undefined when absent) into a valid one; `all` is the record that it was stored in. */
@@ -9,11 +10,14 @@ interface FxField<T> {
   range?: readonly [min: number, max: number];
 }
 
+/** The type of `fx`: every setting of the table by its name. */
 type FxSettings = { -readonly [K in keyof typeof fxFields]: (typeof fxFields)[K]['default'] };
+/** The name of a setting. */
 type FxKey = keyof FxSettings;
 /** The settings that hold numbers: `fx[key as FxNumberKey] = 0.5`. */
 type FxNumberKey = { [K in FxKey]: FxSettings[K] extends number ? K : never }[FxKey];
 
+/** The one list of the visual settings: default, valid values and range of each. A new setting begins here. */
 const fxFields = {
   // Scene and particles
   preset: fxField(0, v => clampRange(Math.round(Number(v) || 0), 0, MAX_VISUAL_PRESET_INDEX)),

@@ -1,9 +1,11 @@
 // Small pure functions that the whole program shares: limits, number forms, colours and text for markup.
 
+/** The value, or the limit that it passed. */
 function clampRange(v: number, min: number, max: number): number {
   return Math.max(min, Math.min(max, v));
 }
 
+/** The value within 0..1. */
 function clamp01(v: number): number {
   return clampRange(v, 0, 1);
 }
@@ -15,6 +17,7 @@ function layoutNumber(value: unknown, fallback: unknown, min: number, max: numbe
   return Number.isFinite(n) ? clampRange(n, min, max) : min;
 }
 
+/** As `layoutNumber`, rounded. */
 function layoutInteger(value: unknown, fallback: unknown, min: number, max: number): number {
   return Math.round(layoutNumber(value, fallback, min, max));
 }
@@ -77,6 +80,7 @@ function hslToRgb(h: number, s: number, l: number): { r: number; g: number; b: n
   return { r: channel(0), g: channel(8), b: channel(4) };
 }
 
+/** Without an alpha, an opaque colour. */
 function rgbCss(c: { r: number; g: number; b: number }, a?: number | null): string {
   return a == null ? `rgb(${c.r},${c.g},${c.b})` : `rgba(${c.r},${c.g},${c.b},${a})`;
 }

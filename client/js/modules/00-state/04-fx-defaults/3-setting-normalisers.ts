@@ -8,11 +8,17 @@ const STAGE_LYRIC_MOTION_STYLES = ['glass', 'smooth', 'float', 'quick', 'shine',
 type LyricDisplayMode = (typeof STAGE_LYRIC_DISPLAY_MODES)[number];
 type LyricTranslationMode = (typeof STAGE_LYRIC_TRANSLATION_MODES)[number];
 type LyricMotionStyle = (typeof STAGE_LYRIC_MOTION_STYLES)[number];
+/** What happens while nobody looks: the player decides, goes on as ever, or gives its memory back. */
 type PerformanceBackgroundMode = 'auto' | 'keep' | 'release';
+/** Decides pixel ratio and frame rates, from the most thrifty to the finest. */
 type PerformanceQuality = 'eco' | 'balanced' | 'high' | 'ultra';
+/** "vsync" draws every frame of the display; so does "adaptive", by an older name. A number is a cap. */
 type ForegroundFpsMode = 'vsync' | 'adaptive' | '45' | '60' | '75' | '90' | '120';
+/** Where the playlist cards stand: nowhere, beside the scene, or as its subject. */
 type ShelfMode = 'off' | 'side' | 'stage';
+/** Whether the camera turns to the shelf. */
 type ShelfCameraMode = 'dynamic' | 'static';
+/** Whether the side shelf comes with the pointer or is always there. */
 type ShelfPresence = 'auto' | 'always';
 
 /** The value when it is one of the texts listed, else `otherwise`. */
@@ -48,6 +54,7 @@ function normalizeLyricTextureClarity(v: unknown): number {
   return clampRange(Math.round(n), 1, 4);
 }
 
+/** 0.75..1.55; decides how many particles the cover has. */
 function normalizeCoverResolution(v: unknown): number {
   return clampRange(Number(v) || 1, 0.75, 1.55);
 }
@@ -58,17 +65,20 @@ function coverParticleGridForResolution(v: unknown): number {
   return side % 2 ? side : side + 1;
 }
 
+/** For the console: "119x119". */
 function coverParticleCountLabel(v: unknown): string {
   const side = coverParticleGridForResolution(v);
   return `${side}x${side}`;
 }
 
+/** Px of the square that covers are loaded into. */
 function coverTextureSizeForResolution(v: unknown): number {
   const resolution = normalizeCoverResolution(v);
   if (resolution >= 1.32) return 512;
   return resolution >= 1.1 ? 384 : 256;
 }
 
+/** `liveKeepFallback` is the older switch for "keep". */
 function normalizePerformanceBackgroundMode(v: unknown, liveKeepFallback?: unknown): PerformanceBackgroundMode {
   return liveKeepFallback === true ? 'keep' : oneOf(v, ['auto', 'keep', 'release'], 'auto');
 }
@@ -77,6 +87,7 @@ function normalizePerformanceQuality(v: unknown): PerformanceQuality {
   return oneOf(v, ['eco', 'balanced', 'high', 'ultra'], fxDefaults.performanceQuality);
 }
 
+/** Accepts numbers, too. */
 function normalizeForegroundFpsMode(value: unknown): ForegroundFpsMode {
   const text = String(value).trim().toLowerCase();
   return oneOf(text, ['vsync', 'adaptive', '45', '60', '75', '90', '120'], fxDefaults.foregroundFpsMode);
@@ -89,6 +100,7 @@ function foregroundFixedFpsForMode(mode: unknown): number | null {
   return known === 'vsync' ? 0 : Number(known);
 }
 
+/** 24, 30 or 60, whichever is near. */
 function normalizeWallpaperFps(value: unknown): number {
   const fps = Number(value);
   if (!Number.isFinite(fps) || fps <= 0) return 30;
@@ -105,6 +117,7 @@ function normalizeDesktopLyricsFps(value: unknown): number {
   return fps <= 90 ? 60 : 120;
 }
 
+/** Anything unknown means "side". */
 function savedShelfMode(value: unknown): ShelfMode {
   return oneOf(value, ['off', 'side', 'stage'], 'side');
 }

@@ -1,5 +1,6 @@
 // What can lie behind the scene: a picture, a looping video or the current album cover.
 
+/** What the user has put behind the scene. */
 type CustomBackgroundMedia =
   | { type: 'album' }
   | { type: 'image'; src: string }

@@ -3,6 +3,7 @@
 /** What a stored copy holds: the settings and the stamps of the save that wrote it. Older copies lack fields. */
 type CurrentFxAutosavePayload = Record<string, any>;
 
+/** Records with another mark had desktop lyrics that meant something else: those settings start anew. */
 const DESKTOP_LYRICS_SCHEMA = 'desktop-lyrics-v3';
 
 /** The settings as they are stored, or the packaged ones when nothing is. */
@@ -82,6 +83,7 @@ function repairCurrentFxAutosaveLocalMirror(payload: CurrentFxAutosavePayload): 
   }
 }
 
+/** Null for everything but a record. */
 function plainCurrentFxAutosavePayload(value: any): CurrentFxAutosavePayload | null {
   return value && typeof value === 'object' && !Array.isArray(value) ? value : null;
 }
@@ -91,6 +93,7 @@ function currentFxAutosaveTimestamp(payload: CurrentFxAutosavePayload | null): n
   return Number.isFinite(time) ? time : 0;
 }
 
+/** Whether it's worth keeping: saved by the user, or no longer as shipped. */
 function currentFxAutosaveHasUserVisualState(raw: unknown): boolean {
   const payload = plainCurrentFxAutosavePayload(raw);
   return !!payload && (payload.autosaveUser === true || !currentFxAutosavePayloadLooksDefaultCritical(payload));

@@ -1,5 +1,6 @@
 // The playlist panel's frosted glass and its opening times, as style variables.
 
+/** Hands the panel's settings to the style sheets. */
 function applyPlaylistPanelFxSettings(): void {
   clampPlaylistPanelFxSettings();
   const blur = fx.playlistPanelGlassBlur;

@@ -1,5 +1,6 @@
 // How the playlist shelf reads its settings: always valid, angles in radians.
 
+/** Place and look of the cards. Made anew for each call: not for use in every frame. */
 function shelfSettings() {
   const angle =
     fx?.shelfAngleYManual === true
@@ -35,6 +36,7 @@ function shelfDetailSettings() {
   };
 }
 
+/** How the shelf comes and goes. */
 function shelfSummonSettings() {
   return {
     openDuration: normalizedShelfNumber('shelfSummonOpenDuration'),
@@ -48,11 +50,13 @@ function shelfSummonSettings() {
   };
 }
 
+/** A setting within its range. */
 function normalizedShelfNumber(key: FxNumberKey, fallback: number = fxDefaults[key]): number {
   const value = Number(fx?.[key] ?? fallback);
   return fxFields[key].read(Number.isFinite(value) ? value : fallback, fx);
 }
 
+/** Whether the user wants the side shelf to stay. */
 function shelfAlwaysVisible(): boolean {
   return normalizeShelfPresence(fx?.shelfPresence) === 'always';
 }
@@ -66,6 +70,7 @@ function shelfAccentHex(): string {
   return normalizeHexColor(fx?.shelfAccentColor, fxDefaults.shelfAccentColor);
 }
 
+/** As colour text, for canvases and markup. */
 function shelfAccentRgba(alpha: number): string {
   return rgbCss(hexToRgb(shelfAccentHex()), alpha);
 }

@@ -7,6 +7,10 @@ const DEVELOPMENT_LOCKED_FX: Partial<FxSettings> = {};
 var playbackVisualPreset = readSavedPlaybackVisualPreset();
 /** The start-up preview shows its own preset in place of the playback preset. */
 var startupVisualPreviewActive = false;
+/**
+ * Every visual setting in force. Whoever changes one applies it and calls `saveLyricLayout`. A reset replaces the
+ * record: keep no reference.
+ */
 var fx: FxSettings = { ...fxDefaults, ...readSavedLyricLayout() };
 
 function readSavedPlaybackVisualPreset(): number {
@@ -74,6 +78,7 @@ function isDevelopmentLockedFx(key: string): boolean {
   return Object.hasOwn(DEVELOPMENT_LOCKED_FX, key);
 }
 
+/** Call after settings have come from elsewhere. */
 function normalizeDevelopmentLockedFxState(): void {
   Object.assign(fx, DEVELOPMENT_LOCKED_FX);
 }

@@ -18,6 +18,7 @@ interface RuntimeHardwareProfile {
 const RUNTIME_PERF_SCALES = [0.72, 0.84, 1, 1.08];
 const RUNTIME_AUDIO_ANALYSIS_SCALES = [0.68, 0.78, 0.9, 1];
 
+/** What the machine can bear, as far as a browser tells. */
 var runtimeHardwareProfile = measureRuntimeHardware();
 
 function measureRuntimeHardware(): RuntimeHardwareProfile {

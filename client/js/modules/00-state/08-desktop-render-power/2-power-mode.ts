@@ -11,8 +11,9 @@ var desktopRuntimeState = {
 /** As last applied to the renderer. */
 var renderPowerState = { mode: '', width: 0, height: 0, pixelRatio: 0 };
 
-// The host's record as it came, or why there's none.
+/** The host's record as it came; null without a host. */
 var gpuDiagnostics: unknown = null;
+/** Why there's no `gpuDiagnostics`. */
 var gpuDiagnosticsError = '';
 
 /** The next three are asked in every frame: settings are compared as they stand, without the normalisers. */
@@ -20,20 +21,24 @@ function isLiveBackgroundKeepMode() {
   return fx.liveBackgroundKeep === true || fx.performanceBackground === 'keep';
 }
 
+/** Whether the user wants memory given back while nobody looks. */
 function isBackgroundReleaseMode() {
   return !isLiveBackgroundKeepMode() && fx.performanceBackground === 'release';
 }
 
+/** Whether nobody can see the player: the renderer sleeps. The host's word counts before the page's. */
 function isDeepBackgroundMode() {
   if (isLiveBackgroundKeepMode()) return false;
   const { desktop, minimized, visible } = desktopRuntimeState;
   return desktop ? minimized || !visible : document.hidden;
 }
 
+/** Whether frames and idle times are rare: work then runs on timers. */
 function isHiddenForBackgroundOptimization() {
   return document.hidden && !isLiveBackgroundKeepMode();
 }
 
+/** Takes the drawn layers off the page while nobody looks. */
 function updateRenderPowerClasses() {
   document.body.classList.toggle('render-deep-sleep', isDeepBackgroundMode());
 }

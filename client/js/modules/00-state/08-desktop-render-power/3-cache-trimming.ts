@@ -6,6 +6,7 @@ const ACTIVE_CACHE_LIMITS = { playlistCovers: 180, coverDepth: 10, beatMaps: 36,
 const BACKGROUND_CACHE_LIMITS = { playlistCovers: 72, coverDepth: 4, beatMaps: 12, djBeatMaps: 4 };
 const APP_MEMORY_TRIM_GAP_MS = 30_000;
 
+/** What the trimming did and what the caches hold, for the diagnostics. */
 var runtimePerfState = {
   lastCacheTrimAt: 0,
   lastAppMemoryTrimAt: 0,
@@ -133,6 +134,7 @@ function protectedCoverDepthIds() {
   return ids;
 }
 
+/** For the moment after the window has gone; a quick return cancels it. */
 function scheduleBackgroundCacheTrim() {
   clearTimeout(backgroundCacheTrimTimer);
   backgroundCacheTrimTimer = setTimeout(() => {

@@ -4,6 +4,7 @@ const HEAP_SAMPLE_GAP_MS = 12_000;
 
 var __vorlanePerfSnapshot = collectRuntimePerfSnapshot;
 
+/** Costly: not for use in every frame. */
 function collectRuntimePerfSnapshot(now = performance.now()) {
   sampleRuntimeMemory(now);
   const render = renderPerfState;
@@ -74,6 +75,7 @@ function sampleRuntimeMemory(now: number) {
   runtimePerfState.heapMB = Math.round(heap / 1_048_576);
 }
 
+/** For records that people read. */
 function roundTo(value: number, decimals: number) {
   const unit = 10 ** decimals;
   return Math.round(value * unit) / unit;

@@ -21,6 +21,7 @@ interface FrameGate {
 /** Longer steps would make animations jump. */
 const MAX_GATED_STEP_SEC = 0.18;
 
+/** A rate of 0 runs in every frame. */
 function createFrameGate(name = 'frame-gate', defaultFps?: number): FrameGate {
   const fps = Math.max(0, Number(defaultFps) || 0);
   return {
@@ -68,6 +69,7 @@ function consumeFrameGate(
   return gate.lastDt;
 }
 
+/** The time before counts for nothing: after a pause, the next step is a short one. */
 function resetFrameGate(gate: FrameGate, now = performance.now()) {
   gate.lastRunAt = now;
   gate.pendingDt = 0;
@@ -75,6 +77,7 @@ function resetFrameGate(gate: FrameGate, now = performance.now()) {
   gate.lastReason = 'reset';
 }
 
+/** For the diagnostics. */
 function collectFrameGateSnapshot(gates?: Record<string, FrameGate | null>) {
   const snapshot: Record<string, object> = {};
   for (const [key, gate] of Object.entries(gates ?? {})) {

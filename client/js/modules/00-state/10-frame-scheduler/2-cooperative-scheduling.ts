@@ -1,6 +1,7 @@
 // Long work runs in short pieces between frames. While the page is hidden, idle callbacks and animation frames
 // stop or slow down, so short timers take their place.
 
+/** The awaiting code continues in an idle moment, `timeout` ms from now at the latest. */
 function yieldToIdle(timeout = 0): Promise<void> {
   return new Promise(resolve => {
     if (isHiddenForBackgroundOptimization()) setTimeout(resolve, Math.min(timeout || 80, 80));
@@ -17,6 +18,7 @@ function yieldToPaint(): Promise<void> {
   });
 }
 
+/** Runs `fn` in an idle moment. For work that nobody sees. */
 function scheduleAnalysisTask(fn: () => void, timeout = 0): void {
   if (typeof fn !== 'function') return;
   if (isHiddenForBackgroundOptimization()) setTimeout(() => fn(), 0);
@@ -33,6 +35,7 @@ function scheduleVisualApply(fn: () => void, delay = 0, timeout = 0): void {
   }, delay);
 }
 
+/** Runs `fn` in the first frame after an idle moment. For what the user may open next. */
 function scheduleUiWarmTask(fn: () => void, timeout = 0): void {
   if (typeof fn !== 'function') return;
   if (framesAreDrawn()) runInIdleFrame(fn, timeout || 220);
@@ -55,6 +58,7 @@ function beatAnalysisYieldMs(
   return options?.background ? currentMs : Math.min(currentMs, 160);
 }
 
+/** Not every browser has them. */
 function hasIdleCallbacks(): boolean {
   return typeof requestIdleCallback === 'function';
 }

@@ -1,6 +1,7 @@
 // The orbit: where the main camera circles around the cover, each preset's centred view, and the zoom punch that
 // every camera shares. Angles are radians; theta 0 and phi 0 look from the front.
 
+/** What the camera turns to: the side shelf, an opened card, the shelf as the scene's subject, or the queue. */
 type FocusZone = 'shelf-side' | 'shelf-detail' | 'shelf-stage' | 'queue';
 
 interface OrbitPose {
@@ -9,6 +10,7 @@ interface OrbitPose {
   radius: number;
 }
 
+/** Degrees. */
 const BASE_FOV = 45;
 
 const SONIC_ORBIT_BASELINE: OrbitPose = { theta: 0, phi: 0.18, radius: 8.4 };
@@ -24,6 +26,7 @@ const PRESET_ORBITS: OrbitPose[] = [
   { theta: 0, phi: 0.08, radius: 6.6 }, // workshop
 ];
 
+/** The camera's place around the centre: what the user turned it to, what the beat adds, and the eased pose of both. */
 var orbit = {
   // Where the user wants the camera.
   userTheta: 0,
@@ -83,6 +86,7 @@ function applyPresetOrbitBaseline(preset: number, options: { syncCurrent?: boole
   return true;
 }
 
+/** The present view becomes the centred one. */
 function captureCurrentOrbitAsBaseline() {
   setOrbitBaseline(
     finiteOr(orbit.theta - orbit.cineTheta, orbit.userTheta),
@@ -94,6 +98,7 @@ function captureCurrentOrbitAsBaseline() {
   orbit.recenterStartedAt = 0;
 }
 
+/** The view that recentering goes back to. `syncCurrent` jumps there. */
 function setOrbitBaseline(theta: number, phi: number, radius: number, syncCurrent = false) {
   orbit.userTheta = orbit.baselineTheta = theta;
   orbit.userPhi = orbit.baselinePhi = clampOrbitPhi(phi);
@@ -118,22 +123,27 @@ function dampCameraImpulseForRecenter(factor: number) {
   beatCam.punch *= share;
 }
 
+/** Radians above and below, short of the poles. */
 function clampOrbitPhi(phi: number) {
   return clampRange(phi, orbit.minPhi, orbit.maxPhi);
 }
 
+/** Neither into the cover nor out of sight. */
 function clampOrbitRadius(radius: number) {
   return clampRange(radius, orbit.minRadius, orbit.maxRadius);
 }
 
+/** The value, or the fallback for NaN and infinity. */
 function finiteOr(value: number, fallback: number) {
   return Number.isFinite(value) ? value : fallback;
 }
 
+/** Radians from one angle to another, -π..π. */
 function shortestAngleDelta(from: number, to: number) {
   return Math.atan2(Math.sin(to - from), Math.cos(to - from));
 }
 
+/** Quick at first; takes and gives 0..1. */
 function easeOutCubic01(t: number) {
   return 1 - (1 - clamp01(t)) ** 3;
 }

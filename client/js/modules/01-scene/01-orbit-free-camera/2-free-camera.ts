@@ -23,12 +23,14 @@ interface FreeCameraState extends FreeCameraPose {
 
 const FREE_CAMERA_MIN_FOV = 26;
 const FREE_CAMERA_MAX_FOV = 72;
+/** Radians: straight up or down would make left and right meaningless. */
 const FREE_CAMERA_MAX_PITCH = 0.49 * Math.PI;
 const FREE_CAMERA_SPEED = 2.35;
 const FREE_CAMERA_FAST_SPEED = 6.2;
 const FREE_CAMERA_RESET_MS = 620;
 const FREE_CAMERA_SAVE_GAP_MS = 720;
 
+/** Flown with WASD and the mouse. Kept for the next start. */
 var freeCamera = readFreeCameraState();
 var freeCameraDeferredSaveTimer = 0;
 // For the frame's own reckoning, which must not allocate.
@@ -74,6 +76,7 @@ function readFreeCameraState() {
   return state;
 }
 
+/** Stores the pose at once. */
 function saveFreeCameraState() {
   const { locked, active, position, yaw, pitch, roll, fov } = freeCamera;
   const { x, y, z } = position;
@@ -89,6 +92,7 @@ function scheduleFreeCameraStateSave(delay = FREE_CAMERA_SAVE_GAP_MS) {
   }, delay);
 }
 
+/** Begins to fly from the present view, or holds the camera where it is. */
 function toggleFreeCamera() {
   if (freeCamera.active) {
     stopFreeCameraFlight();
@@ -129,6 +133,7 @@ function captureFreeCameraFromCurrent() {
   freeCamera.fov = clampFreeCameraFov(camera.fov);
 }
 
+/** Degrees. */
 function clampFreeCameraFov(fov: number) {
   return clampRange(fov || BASE_FOV, FREE_CAMERA_MIN_FOV, FREE_CAMERA_MAX_FOV);
 }
@@ -137,6 +142,7 @@ function updateFreeCameraHint() {
   document.getElementById('free-camera-hint')?.classList.toggle('show', freeCamera.active);
 }
 
+/** Flies back to the centred view; then the orbit has the camera again. */
 function resetFreeCameraToDefault() {
   clearTimeout(freeCameraDeferredSaveTimer);
   freeCameraDeferredSaveTimer = 0;

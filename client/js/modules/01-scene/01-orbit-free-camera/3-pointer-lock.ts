@@ -1,7 +1,7 @@
 // Holds the mouse pointer while the free camera flies. The browser may refuse or end the lock at any time, so it's
 // asked for again until the flight ends; without it the pointer's position steers.
 
-// `seen`: x and y (client pixels) hold the pointer's last position.
+/** `seen`: x and y (client px) hold the pointer's last position. */
 var freeCameraPointer = { seen: false, x: 0, y: 0 };
 var freeCameraPointerLock = { desired: false, retryTimer: 0, lastRequestAt: 0 };
 
@@ -9,6 +9,7 @@ function freeCameraPointerLockElement() {
   return renderer.domElement;
 }
 
+/** Whether the browser has given the pointer to the scene. */
 function freeCameraPointerLockActive() {
   const holder = document.pointerLockElement;
   return holder === freeCameraPointerLockElement() || holder === document.body;
@@ -57,6 +58,7 @@ function clearFreeCameraPointerLockRetry() {
   freeCameraPointerLock.retryTimer = 0;
 }
 
+/** Gives the pointer back. */
 function releaseFreeCameraPointerLock() {
   freeCameraPointerLock.desired = false;
   freeCameraPointer.seen = false;

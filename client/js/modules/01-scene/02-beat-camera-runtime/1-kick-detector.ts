@@ -36,6 +36,7 @@ interface SonicCameraSample {
   lowFluxDominance: number;
 }
 
+/** A kick heard live, with all that the camera's choice depends on. */
 interface RealtimeBeatHit {
   hit: true;
   /** Seconds of playback. */
@@ -56,6 +57,7 @@ interface RealtimeBeatHit {
 }
 
 const NO_KICK = { hit: false } as const;
+/** What the beats of a bar do, in turn. */
 const BAR_ROLES = ['downbeat', 'push', 'drop', 'rebound'];
 /** `rtBeat` as it was created. */
 const KICK_START = { ...rtBeat };
@@ -116,6 +118,7 @@ function kickBand(
   return { ...fields, fastSec, slowSec, minPeak, decay, minFull, fullShare, ...measured };
 }
 
+/** The first number for music, the second in DJ mode. */
 function byMode(music: number, dj: number) {
   return djMode.active ? dj : music;
 }

@@ -26,6 +26,7 @@ interface CameraBeat {
 type CameraBeatInput = number | CameraBeat;
 type CameraBeatSource = 'map' | 'djmap' | 'live';
 
+/** One beat's swing of the camera. */
 interface BeatCameraEvent {
   /** Seconds of playback: where the envelope begins, and the beat itself. */
   start: number;
@@ -69,6 +70,7 @@ var beatMotionTarget = { theta: 0, phi: 0, radius: 0, roll: 0 };
 
 // ---- From a beat to an event ----
 
+/** Where every beat comes in. Decides whether it moves the camera, and how. */
 function scheduleBeatCamera(input: CameraBeatInput, source: CameraBeatSource) {
   const beat = readCameraBeat(input);
   if (!fx.cinema || !Number.isFinite(beat.time)) return;
@@ -395,6 +397,7 @@ function beatCameraClock(): number {
   return audio ? audio.currentTime : uniforms.uTime.value;
 }
 
+/** Turns the beats under way into this frame's kicks in `beatCam`. */
 function updateBeatCamera(dt: number) {
   const now = beatCameraClock();
   if (!audio || audio.paused) {
@@ -487,6 +490,7 @@ function beatEnvelope({ attack, hold, release }: BeatCameraEvent, seconds: numbe
   return fading <= 1 ? 1 - easeBeatCamera(fading) : -1;
 }
 
+/** Slow at both ends; takes any number, gives 0..1. */
 function easeBeatCamera(x: number) {
   const t = clamp01(x);
   return t * t * (3 - 2 * t);

@@ -71,6 +71,7 @@ function updateCinema(dt: number) {
   orbit.cineRadius = Math.sin(0.04 * cinemaT + 2) * 0.08 * idle - beatCam.radiusKick * beat * (dj ? 1.22 : 1.18);
 }
 
+/** Places the camera for this frame: centre, user, beat and focus together. */
 function updateCamera() {
   if (applyFreeCameraToCamera()) return;
   if (orbit.recentering) stepOrbitRecenter();
@@ -221,6 +222,7 @@ function activateFocusZone(type: FocusZone) {
   if (wallpaperView) requestStageLyricCameraSnap(10);
 }
 
+/** Glides back to the centred view and locks it. */
 function recenterCamera() {
   settleCenteredView(0.32);
   orbit.recentering = true;
@@ -245,10 +247,12 @@ function settleCenteredView(share: number) {
   }
 }
 
+/** The pointer may turn the view again. */
 function unlockCenteredView() {
   orbit.centerLocked = false;
 }
 
+/** Takes away what the pointer and the hand do to the scene. */
 function clearCenteredViewOffsets() {
   pointerTarget.x = pointerTarget.y = 0;
   pointerParallax.x = pointerParallax.y = 0;
@@ -266,26 +270,32 @@ function requestStageLyricCameraSnap(frames?: number) {
   if (stageLyrics) stageLyrics.snapCameraLockFrames = Math.max(stageLyrics.snapCameraLockFrames, frames || 8);
 }
 
+/** The star river fills the view: the camera turns to the shelf only a little. */
 function shouldUseWallpaperSafeShelfCamera() {
   return fx.preset === 5;
 }
 
+/** The skull has a camera of its own. */
 function shouldUseSkullSafeShelfCamera() {
   return fx.preset === SKULL_PRESET_INDEX;
 }
 
+/** Lyrics that are locked to the camera don't glide after it in the star river. */
 function shouldUseWallpaperLyricCameraLock() {
   return shouldUseWallpaperSafeShelfCamera() && fx.lyricCameraLock;
 }
 
+/** Cards in use need a quiet ground. */
 function shouldDimWallpaperForShelf() {
   return shouldUseWallpaperSafeShelfCamera() && isSideShelf() && (shelfPinnedOpen || shelfManager.hasOpenContent());
 }
 
+/** An opened card needs the lyrics' place. */
 function shouldOffsetLyricsForShelfDetail() {
   return isSideShelf() && shelfManager.hasOpenContent();
 }
 
+/** The side shelf can be seen: lyrics make room. */
 function shouldAvoidStageLyricsForShelf() {
   return (
     isSideShelf() &&

@@ -28,6 +28,7 @@ const CINEMA_NAME_HINTS: [name: string, factor: number][] = [
 const CINEMA_DYNAMICS_START = { ...cinemaDynamics };
 const CINEMA_PROFILE_START = { ...cinemaTrackProfile };
 
+/** Takes the levels of this step, 0..1. */
 function updateCinemaDynamics(rawEnergy: number, rawLow: number) {
   const dynamics = cinemaDynamics;
   const dj = djMode.active;
@@ -67,6 +68,7 @@ function cameraDynamicsScale(extra = 1) {
   return clampRange(scale * boost, 0.24, 1.42);
 }
 
+/** For a new track; its name may give a first hint. */
 function resetCinemaTrackProfile(song?: Song | null) {
   Object.assign(cinemaTrackProfile, CINEMA_PROFILE_START);
   if (isPodcastSong(song)) {
@@ -88,6 +90,7 @@ function compactSongText(text?: string) {
     .replace(/\s+/g, '');
 }
 
+/** Learns the track's character from one step's levels, faster at its beginning. */
 function updateCinemaTrackProfile(sample?: CinemaProfileSample | null) {
   if (!sample) return;
   const profile = cinemaTrackProfile;

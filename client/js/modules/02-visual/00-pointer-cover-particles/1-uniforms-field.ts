@@ -2,7 +2,9 @@
 // and `uniforms`, the one record of shader values. Other point layers put the same holders into their own sets, so that
 // one write reaches them all.
 
+/** Side of the cover's square of particles, in the field's own units. */
 const PLANE_SIZE = 4.8;
+/** Waves at a time; a new one takes the place of the oldest. */
 const RIPPLE_MAX = 12;
 const COVER_RELOAD_DELAY_MS = 260;
 
@@ -14,28 +16,39 @@ interface Ripple {
   str: number;
 }
 
+/** The soft round sprite of every point layer. */
 var dotTexture = makeDotTexture();
+/** The grid of the cover's particles; made anew when its resolution changes. */
 var geo = buildCoverParticleGeometry(coverParticleGridForResolution(fx.coverResolution));
 
+/** The waves as the program keeps them; `rippleData` is what the shader reads. */
 var ripples: Ripple[] = Array.from({ length: RIPPLE_MAX }, () => ({ x: 0, y: 0, age: -10, str: 0 }));
-// One texel a ripple: x, y, age, strength.
+/** One texel a ripple: x, y, age, strength. */
 var rippleData = new Float32Array(RIPPLE_MAX * 4);
+/** `rippleData` for the shader. */
 var rippleTex = new THREE.DataTexture(rippleData, 1, RIPPLE_MAX, THREE.RGBAFormat, THREE.FloatType);
 rippleTex.needsUpdate = true;
 
-// The cover on screen and the one it fades over from.
+/** The cover on screen: only its picture is replaced. */
 var coverTex = makeCoverTexture('#1c1c28');
+/** The cover that `coverTex` fades over from. */
 var prevCoverTex = makeCoverTexture('#1c1c28');
 /** Red is depth (the plane at 0.5, higher is nearer), green edges, blue the foreground, alpha luminance. */
 var coverEdgeTex: THREE.Texture<HTMLCanvasElement | ImageData> = makeCoverTexture('rgb(128, 0, 0)');
 
-// The address of the cover on screen, from which it can be loaded again, and its canvas.
+/** The address of the cover on screen, from which it can be loaded again. */
 var currentCoverSource: { kind: 'url' | 'data'; src: string } | null = null;
+/** The cover on screen, for whoever looks for its colours. */
 var coverPickerCanvas: HTMLCanvasElement | null = null;
 var coverResolutionReloadTimer = 0;
 
+/**
+ * The shader values of all point layers, in the `value` of each holder. Holders are never replaced: other layers share
+ * them.
+ */
 var uniforms = {
   // The visual clock in seconds, then the levels of the music.
+  /** The visual clock in seconds: it stands still while nothing is drawn. */
   uTime: { value: 0 },
   uBass: { value: 0 },
   uMid: { value: 0 },
@@ -43,6 +56,7 @@ var uniforms = {
   uBeat: { value: 0 },
   uEnergy: { value: 0 },
   // A short brightening, when the preset changes for instance.
+  /** A short brightening, when the preset changes for instance; dies away by itself. */
   uBurstAmt: { value: 0 },
   uVinylSpin: { value: 0 },
 
@@ -66,9 +80,11 @@ var uniforms = {
   // The cover; `uColorMixT` runs from the previous one to the current one.
   uCoverTex: { value: coverTex },
   uPrevCoverTex: { value: prevCoverTex },
+  /** From the previous cover (0) to the current one (1). */
   uColorMixT: { value: 1 },
   uEdgeTex: { value: coverEdgeTex },
   uHasCover: { value: 0 },
+  /** How far the cover's relief is raised. */
   uHasDepth: { value: 0 },
   uAiBoost: { value: 0 },
 
@@ -85,8 +101,10 @@ var uniforms = {
 
   uPixel: { value: renderer.getPixelRatio() },
   // The field stays invisible until the home preview or the first track raises this.
+  /** The field stays invisible until the home preview or the first track raises this. */
   uAlpha: { value: 0 },
   uParticleDim: { value: 1 },
+  /** How far the field has dissolved into the loading mist. */
   uLoading: { value: 0 },
   uFloatAlpha: { value: 0 },
 };

@@ -12,8 +12,9 @@ const UI_HIT_SELECTOR = `#search-area, #upload-panel, #top-right, #fullscreen-di
   #fx-fab-hide-btn, #playlist-panel, #bottom-bar, #thumb-wrap, #empty-home, #visual-guide, #trial-banner,
   #source-fallback-notice, #toast, #ai-depth-chip, #beat-chip, #drop-overlay, .modal-mask`;
 
-// The pointer on the field, in the field's own units; far outside while it's elsewhere.
+/** The pointer on the field, in the field's own units; far outside while it's elsewhere. */
 var mouseWorld = new THREE.Vector3(-999, -999, 0);
+/** The pointer is over the scene. */
 var mouseActive = false;
 /** The pointer's newest place in device coordinates, until the next frame takes it. */
 var particlePointerFrame = { dirty: false, ndcX: 0, ndcY: 0 };
@@ -29,6 +30,7 @@ var particlePointerPlane = new THREE.Plane();
 var particlePointerNormal = new THREE.Vector3();
 var particlePointerOrigin = new THREE.Vector3();
 
+/** Whether a pointer event belongs to the interface: the scene then leaves it alone. */
 function isPointerOverUi(e?: { clientX: number; clientY: number } | null) {
   return !!e && !!document.elementFromPoint(e.clientX, e.clientY)?.closest(UI_HIT_SELECTOR);
 }
@@ -59,10 +61,12 @@ function withinFieldReach({ x, y }: THREE.Vector3) {
   return Math.abs(x) < FIELD_REACH && Math.abs(y) < FIELD_REACH;
 }
 
+/** From client px to the picture's -1..1. */
 function pointerNdcX(clientX: number) {
   return (2 * clientX) / innerWidth - 1;
 }
 
+/** From client px to the picture's -1..1, upwards. */
 function pointerNdcY(clientY: number) {
   return 1 - (2 * clientY) / innerHeight;
 }
@@ -86,6 +90,7 @@ function updateParticlePointerFrame() {
   }
 }
 
+/** The field forgets the pointer. */
 function clearParticlePointer() {
   particlePointerFrame.dirty = false;
   mouseWorld.set(-999, -999, 0);

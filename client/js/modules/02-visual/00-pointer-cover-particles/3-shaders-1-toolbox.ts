@@ -1,5 +1,6 @@
 // Small functions of the particle programs, written in the shading language.
 
+/** `hash(p)`, a number of 0..1 that looks random. */
 const SHADER_HASH = `
 float hash(float p) {
   return fract(sin(127.1 * p) * 43758.5453123);
@@ -51,6 +52,7 @@ float noise(vec3 p) {
 }
 `;
 
+/** `luma(color)` and `notBlack(lum)`. */
 const SHADER_COLOR = `
 float luma(vec3 color) {
   return dot(color, vec3(0.299, 0.587, 0.114));

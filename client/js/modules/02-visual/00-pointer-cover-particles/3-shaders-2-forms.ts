@@ -2,6 +2,7 @@
 // may set its colour `vColor`, its opacity `vAlpha` and `wave`, which later drives brightness, glow and size.
 // `art` is the cover's colour at the point, `plain` the one that stands for a missing cover.
 
+/** Preset 0: the cover as a sheet. */
 const SHEET_FORM = `
 // Several ripples meet on every beat: together they may lift the cover, not tear it past the camera. Its light follows
 // the full wave.
@@ -40,6 +41,7 @@ vec3 sheetForm(float t, float gain, float depth) {
 }
 `;
 
+/** Presets 1 to 3: tunnel, planet and nothing at all. */
 const SOLID_FORMS = `
 // The cover around a tube, along which the points run away from the viewer.
 vec3 tunnelForm(float t, float gain, vec3 plain) {
@@ -70,7 +72,7 @@ vec3 voidForm() {
 }
 `;
 
-/** How far a high cover resolution softens the record's fine detail, which would flicker there. */
+/** Preset 4: the record. */
 const RECORD_FORM = `
 float recordSoftening() {
   return smoothstep(1.08, 1.55, uCoverRes);
@@ -128,6 +130,7 @@ vec3 recordForm(float gain, vec3 art, vec3 plain) {
 }
 `;
 
+/** Preset 5 and all after it: the star river. */
 const GALAXY_FORM = `
 // About six ribbons of light, each with a bright ridge, along which the points drift.
 vec3 auroraForm(float t, vec3 art, float bass, float mid, float treble) {

@@ -1,5 +1,6 @@
 // The cover particle field in the scene: a soft, enlarged copy that adds its light, and the field itself on top.
 
+/** The same points once more, larger and softer, for the shine around them. */
 var bloomParticles = addCoverParticles(0, {
   defines: { BLOOM: '' },
   fragmentShader: BLOOM_FRAGMENT_SHADER,

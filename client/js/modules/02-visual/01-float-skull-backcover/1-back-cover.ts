@@ -43,6 +43,7 @@ void main() {
 }
 `;
 
+/** The cloud behind the cover; null while its setting is off. */
 var backCoverGroup: THREE.Points<THREE.BufferGeometry, THREE.ShaderMaterial> | null = null;
 var backCoverColorArr: Float32Array | null = null;
 /** A floating layer in front of the cover was given up; settings and callers still know it. */
@@ -84,6 +85,7 @@ function createBackCoverLayer() {
   drawOnceCompiled(backCoverGroup);
 }
 
+/** The counterpart of `createBackCoverLayer`. */
 function destroyBackCoverLayer() {
   if (!backCoverGroup) return;
   scene.remove(backCoverGroup);
@@ -93,6 +95,7 @@ function destroyBackCoverLayer() {
   backCoverColorArr = null;
 }
 
+/** Gives the cloud a new cover's colours. */
 function refreshBackCoverColorsFromCanvas(coverCanvas: HTMLCanvasElement | null) {
   if (!backCoverGroup || !backCoverColorArr || !coverCanvas) return;
   const { width, height } = coverCanvas;
@@ -110,9 +113,11 @@ function refreshBackCoverColorsFromCanvas(coverCanvas: HTMLCanvasElement | null)
   aColor.needsUpdate = true;
 }
 
+/** See `floatGroup`. */
 function createFloatLayer() {
   fx.floatLayer = false;
   uniforms.uFloatAlpha.value = 0;
 }
 
+/** See `floatGroup`. */
 function destroyFloatLayer() {}

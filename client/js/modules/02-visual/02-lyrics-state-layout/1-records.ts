@@ -10,6 +10,7 @@ interface LyricPalette {
   glow?: string;
 }
 
+/** What a row is to the current line. Decides size, strength and colour. */
 type StageLyricRole = 'current' | 'prev' | 'next' | 'context' | 'translation';
 
 /** One row of lyrics, translations included. */
@@ -79,6 +80,7 @@ interface LyricMaskMetrics {
   rasterScale?: number;
 }
 
+/** One drawn layer of a row: its text, its shadow or its glow. */
 type LyricPlane = THREE.Mesh<THREE.PlaneGeometry, THREE.Material>;
 
 /** One row on stage: its text, the shadow that keeps it legible, and its glow. */
@@ -226,4 +228,5 @@ interface LyricMeshState {
   progressPreviewHoldRotationZ?: number;
 }
 
+/** One line of lyrics on the stage, or the whole song's track, with all that moves it. */
 type LyricMesh = THREE.Group & { userData: LyricMeshState };

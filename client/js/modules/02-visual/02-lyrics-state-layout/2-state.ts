@@ -1,5 +1,6 @@
 // `stageLyrics`: what stands on the lyric stage and how it is lit. One record for the whole program, never replaced.
 
+/** What stands on the stage, and how it looks. */
 interface StageLyrics {
   /** Holds every lyric mesh and the star river. */
   group: THREE.Group | null;
@@ -47,6 +48,7 @@ const DEFAULT_STAGE_LYRIC_PALETTE: LyricPalette = {
   glow: 'rgba(143,233,255,0.34)',
 };
 
+/** What stands on the stage now. Only the line driver changes the current mesh. */
 var stageLyrics: StageLyrics = {
   group: null,
   current: null,
@@ -70,6 +72,7 @@ var stageLyrics: StageLyrics = {
   currentPayload: null,
 };
 
-// The light on the lyrics, of the palette in force.
+/** The light on the lyrics in loud passages, of the palette in force. */
 var lyricSunColor = new THREE.Color('#ffe6a4');
+/** Its brightest part. */
 var lyricSunHotColor = new THREE.Color('#fff4cc');

@@ -4,10 +4,13 @@
 /** Share of the user's scale that lyrics locked to the camera keep at most. */
 const LYRIC_CAMERA_LOCK_MAX_SCALE = 0.8;
 
-// The view basis. Forward is where the camera looks, or where an object's front faces.
+/** The view basis: where the camera looks, or where an object's front faces. */
 var lyricCameraDir = new THREE.Vector3();
+/** The view basis: to the right. */
 var lyricCameraRight = new THREE.Vector3();
+/** The view basis: upwards. */
 var lyricCameraUp = new THREE.Vector3();
+/** Where the lyric group is to stand in this frame. */
 var lyricLayoutTarget = new THREE.Vector3();
 var lyricCoverWorldPos = new THREE.Vector3();
 var lyricCoverWorldQuat = new THREE.Quaternion();

@@ -67,6 +67,7 @@ function disposeLyricMaterial(material?: THREE.Material | null): void {
   material.dispose();
 }
 
+/** Frees a texture that the lyrics made themselves, once. */
 function disposeOwnedLyricTexture(texture?: THREE.Texture | null): void {
   if (!texture?.userData.__vorlaneLyricOwned || texture.userData.__vorlaneDisposed) return;
   texture.userData.__vorlaneDisposed = true;

@@ -1,5 +1,6 @@
 // Writes finished payloads to the stored copies: the page's storage at once, the host's disk mirror soon after.
 
+/** The settings that wait for the host's disk. */
 var currentFxDiskPayload: CurrentFxAutosavePayload | null = null;
 var currentFxDiskTimer = 0;
 

@@ -19,6 +19,7 @@ type FxSaveReason =
   | 'shelfMode'
   | ('archiveApply' | 'resetFx' | 'consoleHistoryUndo' | 'layout' | 'patch' | 'flush' | 'fallback');
 
+/** How a save came about. */
 interface FxSaveOptions {
   /** The save follows a user's action. */
   user?: boolean;
@@ -35,11 +36,13 @@ var currentFxAutosaveBootAt = Date.now();
 var currentFxAutosaveUserDirty = false;
 var currentFxAutosaveLastUserReason = '';
 
+/** The user has changed something: automatic saves may write from now on. */
 function markCurrentFxAutosaveUserDirty(reason?: string): void {
   currentFxAutosaveUserDirty = true;
   currentFxAutosaveLastUserReason = String(reason || currentFxAutosaveLastUserReason || 'user');
 }
 
+/** The save's reason, or the best guess at it. */
 function currentFxAutosaveSaveReason(opts: FxSaveOptions = {}, fallback = ''): FxSaveReason {
   const reason = opts.reason || (opts.user && currentFxAutosaveLastUserReason) || fallback || 'save';
   return String(reason).slice(0, 80) as FxSaveReason;
@@ -125,6 +128,7 @@ function scopeCurrentFxAutosavePayload(
   return scoped;
 }
 
+/** Whether an automatic save would do more harm than good. */
 function shouldSkipCurrentFxAutosaveWrite(payload: CurrentFxAutosavePayload, opts: FxSaveOptions = {}): boolean {
   if (opts.user) return false;
   const stored = readCurrentFxAutosaveStorageRaw();

@@ -5,6 +5,7 @@ var lyricLayoutSaveOpts: FxSaveOptions | null = null;
 var lyricLayoutSaveTimer = 0;
 var currentFxAutosaveStampedAt = 0;
 
+/** Saves all visual settings, not only the lyrics'. A user's save writes only what its `reason` names. */
 function saveLyricLayout(opts: FxSaveOptions = {}): void {
   const waiting = takeWaitingLyricLayoutSave();
   if (waiting) saveLyricLayout(waiting);

@@ -1,6 +1,7 @@
 // The fonts that lyrics are drawn in: the families behind each choice, and the font files that the user has imported.
 // Those are in `customLyricFonts`, newest first, and in the storage.
 
+/** A font that the user has imported, file and all. */
 interface CustomLyricFontRecord {
   id: string;
   name: string;
@@ -45,6 +46,7 @@ function lyricFontStackForKey(key: unknown): string {
 
 // ---- Imported fonts ----
 
+/** What `fx.lyricFont` holds for an imported font. */
 function customLyricFontKey(id: unknown): string {
   const clean = cleanCustomLyricFontId(id);
   return clean && `custom:${clean}`;
@@ -60,6 +62,7 @@ function customLyricFontIdFromKey(key: unknown): string {
   return /^custom:([\w-]{1,32})$/i.exec(String(key))?.[1] ?? '';
 }
 
+/** The counterpart of `customLyricFontKey`. */
 function customLyricFontRecordForKey(key: unknown): CustomLyricFontRecord | undefined {
   const id = customLyricFontIdFromKey(key);
   return id ? customLyricFonts.find(font => font.id === id) : undefined;
@@ -94,6 +97,7 @@ function normalizeCustomLyricFontRecord(raw: any): CustomLyricFontRecord | null 
   };
 }
 
+/** Valid ones only. */
 function readCustomLyricFonts(): CustomLyricFontRecord[] {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(CUSTOM_LYRIC_FONT_STORE_KEY) || '[]');
@@ -105,6 +109,7 @@ function readCustomLyricFonts(): CustomLyricFontRecord[] {
   }
 }
 
+/** False when they don't fit into the storage. */
 function saveCustomLyricFonts(): boolean {
   try {
     localStorage.setItem(CUSTOM_LYRIC_FONT_STORE_KEY, JSON.stringify(customLyricFonts));
@@ -115,6 +120,7 @@ function saveCustomLyricFonts(): boolean {
   }
 }
 
+/** Makes them known to the browser, so that canvases can draw with them. */
 function registerSavedCustomLyricFonts(): void {
   for (const font of customLyricFonts) registerCustomLyricFont(font);
 }

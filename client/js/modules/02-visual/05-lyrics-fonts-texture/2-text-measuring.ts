@@ -4,7 +4,7 @@
 const LYRIC_MEASURED_FONTS = 64;
 const LYRIC_MEASURED_CHARACTERS = 512;
 
-// By font, then by character.
+/** Widths by font, then by character. */
 var lyricTextMeasureCache = new Map<string, Map<string, number>>();
 var lyricTextMeasureWarmupTimer = 0;
 
@@ -15,6 +15,7 @@ function lyricFontCss(fontSize: number, weight?: number): string {
   return `${roundedLyricWeight(weight) || lyricFontWeightValue()} ${fontSize}px ${lyricFontStackForKey(fx.lyricFont)}`;
 }
 
+/** 500 to 900; what the browser draws may be heavier than asked. */
 function lyricFontWeightValue(): number {
   const stone = normalizeLyricFontKey(fx.lyricFont) === 'stone-song';
   return (!stone && roundedLyricWeight(fx.lyricWeight)) || 900;
@@ -30,6 +31,7 @@ function lyricLetterSpacingPx(fontSize: number): number {
   return clampRange(Number(fx.lyricLetterSpacing) || 0, -0.04, 0.18) * Math.max(1, fontSize);
 }
 
+/** Line height in font sizes. */
 function lyricLineHeightFactor(): number {
   return clampRange(Number(fx.lyricLineHeight) || 1, 0.72, 1.8);
 }
@@ -41,6 +43,7 @@ function lyricMeasureText(ctx: CanvasRenderingContext2D, text: string, fontSize:
   return measureTextWithLetterSpacing(ctx, text, lyricLetterSpacingPx(fontSize));
 }
 
+/** In the lyrics' own font, whatever the canvas was set to. */
 function lyricMeasureTextAtSize(
   ctx: CanvasRenderingContext2D,
   text: string,
@@ -101,16 +104,19 @@ function setInBoundedMap<K, V>(map: Map<K, V>, key: K, value: V, max: number): v
   map.set(key, value);
 }
 
+/** For when a font's file has arrived. */
 function clearLyricTextMeasureCache(): void {
   lyricTextMeasureCache = new Map();
 }
 
 // ---- Drawing ----
 
+/** With the lyrics' letter spacing; the canvas's font has to be set. */
 function lyricFillText(ctx: CanvasRenderingContext2D, text: string, x: number, y: number, fontSize: number): void {
   drawTextWithLetterSpacing(ctx, text, x, y, lyricLetterSpacingPx(fontSize));
 }
 
+/** As `lyricFillText`, outlines only. */
 function lyricStrokeText(ctx: CanvasRenderingContext2D, text: string, x: number, y: number, fontSize: number): void {
   drawTextWithLetterSpacing(ctx, text, x, y, lyricLetterSpacingPx(fontSize), true);
 }

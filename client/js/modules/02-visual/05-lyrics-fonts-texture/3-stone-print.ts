@@ -4,6 +4,7 @@
 const STONE_NOISE_WIDTH = 300;
 const STONE_NOISE_HEIGHT = 110;
 
+/** Wears the printed text off as on a stone, for the fonts that ask for it. */
 function applyStonePrintTexture(
   ctx: CanvasRenderingContext2D,
   width: number,

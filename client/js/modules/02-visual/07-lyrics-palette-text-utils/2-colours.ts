@@ -1,5 +1,6 @@
 // Colours of the stage lyrics as the scene uses them: read from colour texts and lifted until they can be read.
 
+/** The lyrics' colour when nobody has chosen one. */
 const defaultLyricColor = '#d6f8ff';
 
 /** "#" and three or six digits, rgb(…), or anything else that names a colour; the fallback where it doesn't. */
@@ -29,10 +30,12 @@ function colorLuma(c: { r: number; g: number; b: number }): number {
   return 0.299 * c.r + 0.587 * c.g + 0.114 * c.b;
 }
 
+/** What glows when the palette names no colour for it. */
 function lyricResolvedGlowColor(pal?: Partial<LyricPalette> | null, fallback = '#9cffdf'): string {
   return pal?.glowColor || pal?.secondary || pal?.highlight || pal?.primary || fallback;
 }
 
+/** The palette's glow, bright enough to be seen. */
 function lyricStageGlowThreeColor(
   pal?: Partial<LyricPalette> | null,
   fallback = '#9cffdf',
@@ -41,6 +44,7 @@ function lyricStageGlowThreeColor(
   return lyricThreeColor(lyricResolvedGlowColor(pal, fallback), fallback, minLum);
 }
 
+/** As `lyricStageGlowThreeColor`, warmer and brighter. */
 function lyricBeatGlowThreeColor(pal?: Partial<LyricPalette> | null, fallback = '#fff0b8', minLum = 0.5): THREE.Color {
   return lyricStageGlowThreeColor(pal, fallback, minLum);
 }
@@ -50,6 +54,7 @@ function lyricDetachedGlowThreeColor(fallback = '#008aff', minLum = 0.36): THREE
   return lyricThreeColor(fx.lyricGlowColor || fxDefaults.lyricGlowColor, fallback, minLum);
 }
 
+/** The glow of one row: the palette's, or the colour that the user chose for it. */
 function lyricRowGlowThreeColor(pal?: Partial<LyricPalette> | null, isTranslation = false): THREE.Color {
   const fallback = isTranslation ? '#fff2bf' : '#9cffdf';
   const minLum = isTranslation ? 0.34 : 0.4;

@@ -1,6 +1,7 @@
 // The palette in force on the stage: built from a colour so that text always reads bright and saturated, overlaid with
 // the user's highlight and glow, and blended in. Owns the one running blend.
 
+/** Hue, saturation and lightness, 0..1. */
 interface HslColor {
   h: number;
   s: number;
@@ -45,6 +46,7 @@ function lyricHighImpactTextHsl(
   };
 }
 
+/** A whole palette around one colour. */
 function lyricPaletteFromHex(hex?: string | null): LyricPalette {
   const { r, g, b } = hexToRgb(hex);
   const tone = lyricHighImpactTextHsl(rgbToHsl(r, g, b), { minS: 0.86 });

@@ -29,6 +29,7 @@ function applyLyricPaletteToMesh(mesh?: LyricMesh | null): void {
   setLyricSparkColor(data, lyricBeatGlowThreeColor(pal, '#fff0b8', 0.46));
 }
 
+/** The uniforms of a shader material; undefined for any other. */
 function lyricShaderValues(mat?: THREE.Material | null): Record<string, THREE.IUniform> | undefined {
   return (mat as THREE.ShaderMaterial | null | undefined)?.uniforms;
 }
@@ -46,22 +47,27 @@ function setLyricMaterialColor(mat?: THREE.Material | null, color?: THREE.Color 
   if (color) setLyricShaderColors(mat, { uColor: color });
 }
 
+/** The sparks around a lit line. They may be missing. */
 function setLyricSparkColor(data: LyricMeshData | null | undefined, color: THREE.Color): void {
   data?.sparkMat?.uniforms.uColor?.value.copy(color);
 }
 
+/** As `setLyricSparkColor`. */
 function setLyricSparkOpacity(data: LyricMeshData | null | undefined, value: number): void {
   if (data?.sparkMat) data.sparkMat.uniforms.uOpacity.value = clamp01(Number(value) || 0);
 }
 
+/** 0 without sparks. */
 function getLyricSparkOpacity(data?: LyricMeshData | null): number {
   return Number(data?.sparkMat?.uniforms.uOpacity.value) || 0;
 }
 
+/** As `setLyricSparkColor`. */
 function setLyricSparkSize(data: LyricMeshData | null | undefined, value: number): void {
   if (data?.sparkMat) data.sparkMat.uniforms.uSize.value = Math.max(0.002, Number(value) || 0.035);
 }
 
+/** 0 without sparks. */
 function getLyricSparkSize(data?: LyricMeshData | null): number {
   return Number(data?.sparkMat?.uniforms.uSize.value) || 0.035;
 }

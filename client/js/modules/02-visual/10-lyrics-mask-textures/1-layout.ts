@@ -1,17 +1,19 @@
 // How the lines of a payload lie on their raster: its size, one font size for all, the baselines and the span that the
 // karaoke fill sweeps across. A build measures one line a step, so that long payloads can be spread over idle time.
 
-// The usual raster width, which lines are fitted to.
+/** The usual raster width in px, which lines are fitted to. */
 const LYRIC_RASTER_WIDTH = 2048;
 const LYRIC_RASTER_MAX_WIDTH = 6144;
 /** Lines are measured once at this size, which is also the largest that fitting gives. */
 const LYRIC_MEASURE_SIZE = 128;
 
+/** Measures to keep instead of fitting the text, so that all rows have letters of one size. */
 interface LyricLayoutOverride {
   fontSize?: number;
   lineHeight?: number;
 }
 
+/** Where everything lies on a raster, in px. */
 interface LyricMaskLayout {
   payload: StageLyricPayload;
   entries: StageLyricEntry[];
@@ -31,6 +33,7 @@ interface LyricMaskLayout {
   textMax: number;
 }
 
+/** A layout under way, one line a step. */
 interface LyricMaskLayoutBuild {
   payload: StageLyricPayload;
   layoutOverride: LyricLayoutOverride;
@@ -59,6 +62,7 @@ interface LyricMaskLayoutBuild {
   done: boolean;
 }
 
+/** The whole layout at once. */
 function measureLyricMaskLayout(
   input?: string | StageLyricPayloadDraft | null,
   layoutOverride?: LyricLayoutOverride | null,
@@ -120,6 +124,7 @@ function emptyStageLyricPayload(): StageLyricPayload {
   };
 }
 
+/** Px that the graphics card can take. */
 function lyricLargestRasterSide(): number {
   return Math.min(LYRIC_RASTER_MAX_WIDTH, renderer.capabilities.maxTextureSize || 4096);
 }
@@ -245,10 +250,12 @@ function lyricMaskLineSpacing(lineCount: number): number {
   return (lineCount > 1 ? 0.98 : 1) * lyricLineHeightFactor();
 }
 
+/** The value, or undefined. */
 function positiveNumber(value?: number): number | undefined {
   return Number.isFinite(value) && value! > 0 ? value : undefined;
 }
 
+/** A mask's measures, before there's a mask. */
 function lyricMaskLayoutMetricsFromLayout(layout: LyricMaskLayout): LyricMaskMetrics {
   const { payload: _, canvasWidth: width, canvasHeight: height, ...rest } = layout;
   return { texture: null, width, height, ...rest };

@@ -1,6 +1,7 @@
 // The lyric text as a mask: white glyphs whose alpha the materials read. Row masks are drawn at full size and then
 // brought down to a width that the screen and the machine can use.
 
+/** What the machine can bear. */
 type LyricHardwareClass = 'high' | 'balanced' | 'low';
 
 function lyricHardwareClass(): LyricHardwareClass {
@@ -8,6 +9,7 @@ function lyricHardwareClass(): LyricHardwareClass {
   return runtimeHardwareProfile?.balancedSpec ? 'balanced' : 'high';
 }
 
+/** Draws the text at its full size. */
 function makeLyricMask(
   input?: string | StageLyricPayloadDraft | null,
   layoutOverride?: LyricLayoutOverride | null,
@@ -37,6 +39,7 @@ function drawLyricMask(layout: LyricMaskLayout, scale = 1): LyricMaskMetrics {
   return { ...lyricMaskLayoutMetricsFromLayout(layout), texture: makeLyricCanvasTexture(ctx.canvas), stoneSeed };
 }
 
+/** Draws a block's lines, worn and faded as the settings want them. */
 function drawLyricMaskText(
   ctx: CanvasRenderingContext2D,
   block: LyricTextBlock,

@@ -2,6 +2,7 @@
 
 const MEBIBYTE = 1024 * 1024;
 
+/** What a redraw would be, to judge whether it's worth it. */
 interface LyricQualityTarget {
   tier: number;
   /** Raster px a logical px. */
@@ -27,6 +28,7 @@ function lyricTextureClarityScale(): number {
   return normalizeLyricTextureClarity(fx.lyricTextureClarity);
 }
 
+/** 1 to 4; 1 is the row's own raster. */
 function lyricQualityTier(value: number): number {
   return clampRange(Math.round(value) || 1, 1, 4);
 }
@@ -37,6 +39,7 @@ function lyricQualityPoolBudgetBytes(tier: number): number {
   return (lyricQualityTier(tier) - 1) * mebibytes * MEBIBYTE;
 }
 
+/** Rows that may be sharper at a time. */
 function lyricQualityMaxResidentRows(): number {
   return { high: 8, balanced: 6, low: 4 }[lyricHardwareClass()];
 }

@@ -8,6 +8,7 @@ const lyricReadabilityPasses = [
   { label: 'outline-wide', color: '#fff', blur: 4, minBlur: 0.7, alpha: 0.15, stroke: 9, strokeEm: 0.07 },
   { label: 'outline-fine', color: '#fff', blur: 1.2, minBlur: 0.45, alpha: 0.26, stroke: 3.2, strokeEm: 0.03 },
 ];
+/** Steps of one build. */
 const LYRIC_READABILITY_BUILD_PHASES = lyricReadabilityPasses.length;
 
 /** A soft layer of lyric text that is drawn pass by pass. */
@@ -28,10 +29,12 @@ interface LyricPassBuild extends LyricTextBlock {
   done: boolean;
 }
 
+/** A shadow under way, one pass a step. */
 interface LyricReadabilityBuild extends LyricPassBuild {
   mask: Partial<LyricMaskMetrics> | null;
 }
 
+/** Step it with `stepLyricReadabilityTextureBuild` until it's done. */
 function beginLyricReadabilityTextureBuild(mask?: Partial<LyricMaskMetrics> | null): LyricReadabilityBuild {
   const W = mask?.width || 2048;
   const H = mask?.height || 384;
@@ -83,6 +86,7 @@ function stepLyricReadabilityTextureBuild(state?: LyricReadabilityBuild | null):
   return (state.done = true);
 }
 
+/** Draws what's left and gives the texture. */
 function finishLyricReadabilityTextureBuild(
   state?: LyricReadabilityBuild | null,
 ): THREE.CanvasTexture<HTMLCanvasElement> | null {

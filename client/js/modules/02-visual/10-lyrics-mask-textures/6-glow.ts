@@ -9,8 +9,10 @@ const lyricGlowPasses = [
   { label: 'blur-116', blur: 116, minBlur: 3, alpha: 0.13, stroke: 42, strokeEm: 0.4 },
 ];
 const LYRIC_GLOW_DIRECTIONS = 8;
+/** Steps of one build. */
 const LYRIC_GLOW_BUILD_PHASES = lyricGlowPasses.length + LYRIC_GLOW_DIRECTIONS;
 
+/** A glow under way, one pass a step. */
 interface LyricGlowBuild extends Omit<LyricPassBuild, 'lines'> {
   text: string;
   drawLines: string[];
@@ -61,6 +63,7 @@ function lyricGlowRasterMetrics(mask: LyricMaskMetrics): LyricGlowRaster {
   };
 }
 
+/** The whole glow at once. */
 function makeLyricGlowTexture(
   ...layout: Parameters<typeof beginLyricGlowTextureBuild>
 ): THREE.CanvasTexture<HTMLCanvasElement> | null {
@@ -143,6 +146,7 @@ function stepLyricGlowTextureBuild(state?: LyricGlowBuild | null): boolean {
   return state.done;
 }
 
+/** Draws what's left and gives the texture. */
 function finishLyricGlowTextureBuild(state?: LyricGlowBuild | null): THREE.CanvasTexture<HTMLCanvasElement> | null {
   while (!stepLyricGlowTextureBuild(state));
   return state?.texture ?? null;

@@ -37,9 +37,11 @@ void main() {
   gl_FragColor = vec4(uColor, texture2D(uMap, uv).a * uOpacity);
 }`;
 
-// The readability planes' colour: light, or toward dark over bright backdrops. The mix holds the last answer.
+/** The shadow's colour over dark backdrops. */
 var lyricReadabilityLightColor = new THREE.Color('#ffffff');
+/** The shadow's colour over bright backdrops. */
 var lyricReadabilityDarkColor = new THREE.Color('#04070c');
+/** What lies between them: the last answer of `lyricReadabilityColorForBrightBackdrop`. */
 var lyricReadabilityMixColor = new THREE.Color();
 
 // ---- Distances between rows, in world units ----
@@ -123,6 +125,7 @@ function lyricTranslationAnchoredY(
   return drift - parentDelta * lineStep - side * gap * translationStep;
 }
 
+/** Whether the mode shows the line while `targetLineIndex` is the current one. */
 function lyricLineAllowedForDisplayMode(
   lineIndex: number | null | undefined,
   targetLineIndex: number | null | undefined,
@@ -156,6 +159,7 @@ function lyricRowDepthZ(distance: number): number {
   return 0.055 - 0.145 * Math.min(5.5, Math.abs(distance)) ** 1.06;
 }
 
+/** Size of a row that stands `distance` slots from the focus. */
 function lyricRowDepthScale(distance: number): number {
   return clampRange(1 - 0.026 * Math.min(5.5, Math.abs(distance)), 0.84, 1.02);
 }
@@ -222,6 +226,7 @@ function makeLyricBackfaceReadableMaterial({
 
 // These three know the materials of all row planes.
 
+/** Knows the materials of all row planes, as the next two do. */
 function setLyricTextureMaterialOpacity(mat: THREE.Material | null | undefined, value: number): void {
   if (!mat) return;
   const opacity = clamp01(Number(value) || 0);
@@ -230,11 +235,13 @@ function setLyricTextureMaterialOpacity(mat: THREE.Material | null | undefined, 
   else mat.opacity = opacity;
 }
 
+/** 0 without a material. */
 function getLyricTextureMaterialOpacity(mat?: THREE.Material | null): number {
   const shaderOpacity = lyricShaderValues(mat)?.uOpacity;
   return Number(shaderOpacity ? shaderOpacity.value : mat?.opacity) || 0;
 }
 
+/** Copies the colour. */
 function setLyricTextureMaterialColor(mat?: THREE.Material | null, color?: THREE.Color | null): void {
   if (!mat || !color) return;
   const own: THREE.Color | undefined = lyricShaderValues(mat)?.uColor?.value ?? (mat as THREE.MeshBasicMaterial).color;
@@ -249,10 +256,12 @@ function lyricReadabilityColorForBrightBackdrop(strength: number): THREE.Color {
   return lyricReadabilityMixColor.lerpColors(lyricReadabilityLightColor, lyricReadabilityDarkColor, dark);
 }
 
+/** How much the shadow follows the backdrop. */
 function lyricBackgroundAdaptStrengthValue(): number {
   return lyricSettingValue('lyricBackgroundAdapt', 0, 1);
 }
 
+/** Whether it follows at all. */
 function lyricSonicBackdropAdaptActive(): boolean {
   return lyricBackgroundAdaptStrengthValue() > 0.001;
 }

@@ -1,6 +1,7 @@
 // Builds the rows of a lyric mesh. Each row is a plane with its text, one behind it that keeps the text legible and mostly
 // one with its glow. A build runs in phases, one piece of canvas work each, and leaves all planes hidden.
 
+/** A mesh's rows under way, one layer of a row a step. */
 interface LyricRowLayerBuildState {
   payload: StageLyricPayload | null;
   /** The measures that all rows share, and the world size of a row's plane. */
@@ -85,6 +86,7 @@ function makeLyricRowLayerGroup(...args: Parameters<typeof beginLyricRowLayerGro
   return finishLyricRowLayerGroupBuild(state)!;
 }
 
+/** Step it with `stepLyricRowLayerGroupBuild` until it's done. */
 function beginLyricRowLayerGroupBuild(
   input: string | StageLyricPayloadDraft | null | undefined,
   mask: Partial<LyricMaskMetrics> | null,
@@ -193,6 +195,7 @@ function finishLyricRowLayerGroupBuild(state?: LyricRowLayerBuildState | null): 
   };
 }
 
+/** Frees the rows that nobody has taken. */
 function cancelLyricRowLayerGroupBuild(state?: LyricRowLayerBuildState | null): void {
   if (!state) return;
   releaseLyricRowLayerBuildCanvas(state.pendingRow?.readabilityBuild);

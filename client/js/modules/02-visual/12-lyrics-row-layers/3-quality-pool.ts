@@ -55,6 +55,7 @@ interface LyricQualityPlan {
 /** After new lyrics or another clarity, textures in use stay this long for others to replace them. */
 const LYRIC_QUALITY_FALLBACK_MS = 3200;
 
+/** The pool of sharper textures. All rows in view compete for it, frame by frame. */
 var lyricQualityState = {
   // In order of priority, like the two lists of the frame.
   queue: [] as LyricQualityJob[],
@@ -81,12 +82,14 @@ var lyricQualityPlans = new WeakMap<LyricMaskMetrics, LyricQualityPlan>();
 /** To look at in the console. */
 var __vorlaneLyricQualityStats = { tier: 1, bytes: 0, budget: 0, rows: 0, pending: 0, targetW: 0, lastBuildMs: 0 };
 
+/** The clock of the pool's waits. */
 function lyricQualityNowMs(): number {
   return performance.now();
 }
 
 // ---- One frame: the rows in view apply ----
 
+/** Every row has to ask anew. `deferFinalize` keeps what shows. */
 function beginLyricQualitySelectionFrame(deferFinalize = false): void {
   const pool = lyricQualityState;
   pool.selectionFrame++;
@@ -96,6 +99,7 @@ function beginLyricQualitySelectionFrame(deferFinalize = false): void {
   for (const job of pool.queue) job.row.qualityWanted = false;
 }
 
+/** The rows of one mesh that want a sharper texture in this frame. */
 function registerLyricQualityCandidates(
   data: LyricMeshData | null | undefined,
   candidates: LyricQualityCandidate[],
@@ -147,6 +151,7 @@ function lyricQualityOwnerActive(data?: LyricMeshData | null, row?: LyricRowLaye
 
 // ---- The end of the frame: the best ones are chosen ----
 
+/** Gives the textures to the rows that need them most. */
 function finalizeLyricQualitySelectionFrame(): void {
   const pool = lyricQualityState;
   const tier = lyricTextureClarityScale();
@@ -428,6 +433,7 @@ function commitDeferredLyricQualityRows(): boolean {
   return false;
 }
 
+/** Whether a sharper texture is ready to be put on. */
 function lyricRowHasUnshownQuality(row: LyricRowLayer): boolean {
   if (row.qualityPendingTexture) return true;
   return !!row.qualityTexture && lyricQualityCurrentMap(row) !== row.qualityTexture;
@@ -454,6 +460,7 @@ function commitLyricRowQuality(row?: LyricRowLayer | null): boolean {
   return true;
 }
 
+/** The texture that the row shows. */
 function lyricQualityCurrentMap(row?: LyricRowLayer | null): THREE.Texture | null {
   const map = lyricShaderValues(row?.mat)?.uMap;
   return (map ? map.value : (row?.mat as THREE.MeshBasicMaterial | undefined)?.map) ?? null;
@@ -594,6 +601,7 @@ function lyricQualityRecount(): void {
   }
 }
 
+/** For the diagnostics. */
 function updateLyricQualityStats(tier = lyricTextureClarityScale()): void {
   lyricQualityRecount();
   const { residents, queue, bytes, lastBuildMs } = lyricQualityState;

@@ -137,6 +137,7 @@ var lyricReveal = { row: null as LyricRowLayer | null, part: 'text' as LyricRowL
 
 // ---- One upload a frame ----
 
+/** Begins a frame: one new texture may go to the graphics card in each. */
 function resetLyricRenderUploadFrameBudget(deferQualityFinalize = false): void {
   const budget = lyricRenderUploadFrameBudget;
   budget.frame++;
@@ -159,6 +160,7 @@ function consumeLyricRenderUploadFrameBudget(): boolean {
 
 // ---- The rows of one mesh ----
 
+/** Moves, lights and reveals all rows of one mesh for this frame. */
 function updateLyricRowLayers(data?: LyricMeshData | null, options: LyricRowUpdateOptions = {}): void {
   if (!data?.rowLayers?.length) return;
   const update = lyricRowUpdate;
@@ -504,6 +506,7 @@ function revealLyricLayer(): void {
   if (priority < LYRIC_FAR_PRIORITY) sendLyricTexture(lyricShaderValues(plane.material)?.uMap?.value);
 }
 
+/** Ahead of the frame that first draws with it. */
 function sendLyricTexture(texture?: THREE.Texture | null): void {
   if (texture) renderer.initTexture(texture);
 }

@@ -25,6 +25,7 @@ const STAGE_LYRIC_SHORT_SONG_LINES = 24;
 /** Without a gliding scroll for this long after a prepared track enters. */
 const STAGE_LYRIC_ENTER_SNAP_MS = 120;
 
+/** The mesh that's being prepared, or ready. There's one: a new request takes its place. */
 var stageLyricPrewarm: StageLyricPrewarmSlot = {
   timer: 0,
   dueAt: 0,
@@ -113,6 +114,7 @@ function stageLyricsWanted(): boolean {
   return !!fx.particleLyrics && lyricsLines.length > 0;
 }
 
+/** Whether it shows one line, without a track. */
 function stageLyricPayloadIsSingleLine(payload?: StageLyricPayload | null): boolean {
   return !!payload && normalizeLyricDisplayMode(payload.mode || fx.lyricDisplayMode) === 'single';
 }
@@ -135,6 +137,7 @@ function stageLyricMeshCanServePayload(mesh?: LyricMesh | null, payload?: StageL
   );
 }
 
+/** Whether a prepared mesh fits the payload. */
 function stageLyricPrewarmCanServePayload(payload?: StageLyricPayload | null): boolean {
   if (stageLyricSingleLinePrewarmCanServePayload(payload)) return true;
   const { mesh, key } = stageLyricPrewarm;
@@ -142,6 +145,7 @@ function stageLyricPrewarmCanServePayload(payload?: StageLyricPayload | null): b
   return !!wanted && (wanted === key || stageLyricMeshCanServePayload(mesh, payload));
 }
 
+/** Whether the mesh on the stage fits the payload. */
 function stageLyricCurrentMeshAlreadyPreparedForPayload(payload?: StageLyricPayload | null): boolean {
   const { current, currentDisplayKey } = stageLyrics;
   if (!current || !payload) return false;
@@ -149,6 +153,7 @@ function stageLyricCurrentMeshAlreadyPreparedForPayload(payload?: StageLyricPayl
   return currentDisplayKey === payload.key;
 }
 
+/** What the ready mesh shows. */
 function stageLyricPrewarmPayload(): StageLyricPayload | null {
   return stageLyricPrewarm.mesh?.userData.payload ?? null;
 }
@@ -162,6 +167,7 @@ function stageLyricPreparedFullPayloadForIndex(index?: number | null): StageLyri
   return served ? payload : null;
 }
 
+/** Whether the ready mesh is the whole song's track. */
 function stageLyricPrewarmFullCanServeIndex(index?: number | null): boolean {
   return !!stageLyricPreparedFullPayloadForIndex(index);
 }
@@ -205,6 +211,7 @@ function disposeStageLyricPrewarmMesh(): void {
   slot.lightweight = false;
 }
 
+/** Frees the ready mesh; a build under way goes on. */
 function dropPreparedStageLyricMesh(): void {
   disposeLyricMesh(stageLyricPrewarm.mesh);
   stageLyricPrewarm.mesh = null;

@@ -21,14 +21,17 @@ var stageLyricTrackGeneration = 0;
 
 // ---- Waiting for the first line ----
 
+/** For `ms` at most, an empty stage waits for a prepared line instead of drawing one at once. */
 function requestStageLyricWarmup(_label?: string, ms = 0): void {
   stageLyricWarmup.until = Math.max(stageLyricWarmup.until, stageLyricNowMs() + clampRange(ms || 120, 24, 900));
 }
 
+/** The first line is there. */
 function clearStageLyricWarmup(): void {
   stageLyricWarmup.until = 0;
 }
 
+/** Whether an empty stage does well to wait. */
 function stageLyricWarmupPending(): boolean {
   if (stageLyricPrewarm.mesh) return false;
   if (stageLyricPrewarmUnderWay()) return true;
@@ -53,6 +56,7 @@ function requestStageLyricRestoreWarmup(
   return true;
 }
 
+/** From now on the audio is the clock. */
 function clearStageLyricRestoreWarmup(): void {
   stageLyricRestoreWarmup = { time: 0, token: 0, until: 0 };
 }
@@ -76,6 +80,7 @@ function stageLyricIndexForSeconds(seconds: number): number {
   return lyricsLines.length ? Math.max(0, findStageLyricIndexAtTime(getAdjustedLyricPlaybackTime(seconds))) : -1;
 }
 
+/** Prepares the line at the restored position. */
 function scheduleStageLyricRestorePrewarm(reason: StageLyricPrewarmReason = 'startup-restore', delay = 16): void {
   const seconds = stageLyricRestoreWarmupSeconds();
   if (seconds !== null) scheduleStageLyricPrewarmForIndex(stageLyricIndexForSeconds(seconds), reason, delay);

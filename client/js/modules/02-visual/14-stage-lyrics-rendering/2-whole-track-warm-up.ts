@@ -1,6 +1,7 @@
 // The whole song's track is heavy to build. It's asked for once in a burst of requests, late enough to leave the first
 // paint alone, and begun in a quiet moment. A track that already stands on the stage gets the missing rows instead.
 
+/** The whole track is asked for when it ends. */
 var stageLyricFullTrackWarmupTimer = 0;
 // When that timer ends on the stage clock.
 var stageLyricFullTrackWarmupTargetAt = 0;
@@ -24,6 +25,7 @@ function stageLyricFullTrackWarmupDelay(delay = 0, reason: StageLyricPrewarmReas
   return Math.max(calm, base);
 }
 
+/** Asks for the whole song's track, once for a burst of requests. */
 function scheduleStageLyricFullTrackWarmup(reason?: StageLyricPrewarmReason, delay = 0): void {
   if (growShownStageLyricTrack(reason || 'persistent-track-warmup') || stageLyricFullTrackWarmupIdle) return;
   const { build } = stageLyricPrewarm;
@@ -76,6 +78,7 @@ function runStageLyricFullTrackWarmup(reason: StageLyricPrewarmReason = 'track-r
   );
 }
 
+/** Takes the request back. */
 function clearStageLyricFullTrackWarmup(): void {
   clearTimeout(stageLyricFullTrackWarmupTimer);
   stageLyricFullTrackWarmupTimer = stageLyricFullTrackWarmupTargetAt = 0;

@@ -1,6 +1,7 @@
 // The lyric clock, and the builds that fill the prewarm slot. A mesh grows by one short slice after each painted frame, so
 // that the picture never waits for it.
 
+/** A build in slices. */
 interface StageLyricPrewarmJob {
   state: LyricMeshBuildState;
   payload: StageLyricPayload;
@@ -47,8 +48,9 @@ const STAGE_LYRIC_FIRST_PAINT_REASONS = [
 // A request replaces a waiting one that would begin more than this much later.
 const STAGE_LYRIC_SOONER_MS = 8;
 const STAGE_LYRIC_SLICE_MS = 4.2;
-// Within this time, a slice begins another phase: many are tiny. A single line hurries, a track leaves room for the rest.
+/** Within this time, a slice of a single line begins another phase: many are tiny. */
 const STAGE_LYRIC_LINE_PHASES_MS = 3;
+/** The same for a track, which leaves more of the frame to the others. */
 const STAGE_LYRIC_TRACK_PHASES_MS = 1.5;
 /** A frame that takes longer isn't waited for. */
 const STAGE_LYRIC_SLOW_FRAME_MS = 40;
@@ -87,6 +89,7 @@ function stageLyricProgressSeekVisualReady(seconds: number): boolean {
   );
 }
 
+/** The line that's due now. */
 function chooseStageLyricPrewarmIndex(): number {
   const switching = stageLyricTrackSwitchBootstrapUntil > stageLyricNowMs() && stageLyrics.currentIdx < 0;
   return switching && lyricsLines.length ? 0 : stageLyricIndexForSeconds(stageLyricPlaybackSeconds());
@@ -109,6 +112,7 @@ function stageLyricShouldBuildCooperatively(payload: StageLyricPayload): boolean
 
 // ---- Requests ----
 
+/** Prepares the line that the stage begins with. */
 function scheduleStageLyricPrewarm(reason?: StageLyricPrewarmReason, delay?: number): void {
   const first = stageLyricSingleLineBootstrapIndex();
   scheduleStageLyricPrewarmForIndex(first < 0 ? null : first, reason, delay);
@@ -154,6 +158,7 @@ function scheduleStageLyricPrewarmForIndex(
   }, wait);
 }
 
+/** Whether a new request is worth putting a waiting one aside. */
 function isSoonerStageLyricRequest(dueAt: number, pendingDueAt: number): boolean {
   return dueAt < pendingDueAt - STAGE_LYRIC_SOONER_MS;
 }

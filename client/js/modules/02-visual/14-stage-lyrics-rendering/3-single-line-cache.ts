@@ -41,6 +41,7 @@ function clearStageLyricSingleLinePrewarmItem(key: string): void {
   order.splice(order.indexOf(key), 1);
 }
 
+/** Frees all lines that are ready. */
 function clearStageLyricSingleLinePrewarmCache(): void {
   const { order } = stageLyricSingleLinePrewarm;
   while (order.length) clearStageLyricSingleLinePrewarmItem(order[0]);
@@ -51,11 +52,13 @@ function trimStageLyricSingleLinePrewarmCache(): void {
   while (order.length > Math.max(1, max || 4)) clearStageLyricSingleLinePrewarmItem(order[0]);
 }
 
+/** Whether the line waits ready. */
 function stageLyricSingleLinePrewarmCanServePayload(payload?: StageLyricPayload | null): boolean {
   const { items } = stageLyricSingleLinePrewarm;
   return stageLyricPayloadIsSingleLine(payload) && !!items[stageLyricPreparedKey(payload)]?.mesh;
 }
 
+/** Hands the line's mesh over; null when it isn't ready. */
 function takeStageLyricSingleLinePrewarmMesh(payload?: StageLyricPayload | null): LyricMesh | null {
   const key = stageLyricPreparedKey(payload);
   const item = stageLyricSingleLinePrewarm.items[key];
@@ -88,6 +91,7 @@ function stageLyricSingleLineUpcomingIndexes(index: number, count = 0): number[]
   return ahead;
 }
 
+/** Whether nothing is left to do for the line. */
 function stageLyricSingleLineIndexPrewarmReady(index: number): boolean {
   if (index < 0) return true;
   const payload = buildStageLyricDisplayPayload(index);
@@ -97,6 +101,7 @@ function stageLyricSingleLineIndexPrewarmReady(index: number): boolean {
 
 // ---- Building ahead ----
 
+/** Prepares a line that comes later. */
 function scheduleStageLyricSingleLineCachePrewarm(index: number, _label?: string, delay = 0): void {
   if (!stageLyricsWanted()) return;
   const payload = buildStageLyricDisplayPayload(index);
@@ -165,6 +170,7 @@ function buildStageLyricSingleLineItem(key: string, item: StageLyricSingleLineIt
   }
 }
 
+/** The lines ahead are checked now and then, not in every frame. */
 function stageLyricLookAheadIsDue(): boolean {
   return stageLyricNowMs() - stageLyricLookedAheadAt >= STAGE_LYRIC_LOOK_AHEAD_PAUSE_MS;
 }

@@ -56,11 +56,13 @@ function stageLyricResidentRowLine(row: StageLyricRowPlace): number | undefined 
   return Number.isFinite(line) ? Math.round(line!) : undefined;
 }
 
+/** One key for a row, whichever build made it. */
 function stageLyricResidentRowKey(row: StageLyricRowPlace): string {
   const line = stageLyricResidentRowLine(row);
   return line === undefined ? '' : `${line}|${row.isTranslation ? 'translation' : 'primary'}`;
 }
 
+/** Notes which lines have rows. */
 function updateStageLyricPersistentResidentBounds(data: LyricMeshData): void {
   if (!data.rowLayers) return;
   const lines = data.rowLayers.flatMap(row => (row.isPrimary && row.lineIndex !== undefined ? [row.lineIndex] : []));
@@ -99,6 +101,7 @@ function buildStageLyricResidentPayload(
   };
 }
 
+/** Builds the rows that the range lacks. False when it lacks none. */
 function startStageLyricResidentBuild(
   mesh: LyricMesh,
   targetIndex: number,
@@ -157,6 +160,7 @@ function stageLyricTrackLacksEntry(data: LyricMeshData, entry: StageLyricEntry, 
   return !row || (!textOnly && !(row.readability && row.glow));
 }
 
+/** The build that's under way for the mesh. */
 function stageLyricResidentJobFor(mesh: LyricMesh): StageLyricResidentJob | null {
   const { job } = stageLyricResidentBuild;
   return job?.mesh === mesh ? job : null;
@@ -272,6 +276,7 @@ function keepBuiltStageLyricRows(): void {
   if (bundle) mergeStageLyricResidentBundle(job.mesh, { ...bundle, rows: bundle.rows.slice(job.joinedRows) });
 }
 
+/** Rows that have joined stay. */
 function cancelStageLyricResidentBuild(): void {
   cancelStageLyricResidentDemand();
   const slot = stageLyricResidentBuild;
@@ -287,6 +292,7 @@ function cancelStageLyricResidentBuild(): void {
 
 // ---- Requests during a drag ----
 
+/** Asks once for a burst of wishes. */
 function scheduleStageLyricResidentDemand(
   mesh: LyricMesh,
   targetIndex: number,
@@ -304,6 +310,7 @@ function scheduleStageLyricResidentDemand(
   return true;
 }
 
+/** Takes the wish back. */
 function cancelStageLyricResidentDemand(): void {
   clearTimeout(stageLyricResidentDemand.timer);
   stageLyricResidentDemand = emptyStageLyricResidentDemand();

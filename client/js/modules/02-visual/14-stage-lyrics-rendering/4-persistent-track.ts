@@ -2,11 +2,13 @@
 // while it's shown: the text of the visible lines, text ahead of them, the visible lines' shadow and glow, and then the
 // rest of the song from both sides. Shadow and glow far away are given up again; text stays.
 
+/** Line numbers, both included. */
 interface StageLyricLineRange {
   start: number;
   end: number;
 }
 
+/** How much the stage needs the rows. */
 interface StageLyricTrackRequest {
   label?: string;
   /** The stage waits for the line. */
@@ -46,6 +48,7 @@ function initializeStageLyricPersistentTrack(mesh: LyricMesh, payload: StageLyri
   return true;
 }
 
+/** Whether the stage holds the whole song's track, which grows in place. */
 function stageLyricCurrentUsesPersistentTrack(): boolean {
   return !!stageLyrics.current?.userData.lyric?.trackPersistent;
 }
@@ -78,6 +81,7 @@ function releaseStageLyricRevealHoldsForSuccessor(_successor?: LyricMesh | null)
 
 // ---- Lines and their rows ----
 
+/** The nearest line that there is. */
 function stageLyricLineInSong(index?: number | null): number {
   return clampRange(Math.round(index || 0), 0, lyricsLines.length - 1);
 }
@@ -142,6 +146,7 @@ function stageLyricPersistentTargetRowsReady(mesh?: LyricMesh | null, targetInde
   return hasText;
 }
 
+/** Moves on to the line that waited for its rows, once they're there. */
 function commitStageLyricPersistentPendingTarget(mesh?: LyricMesh | null): boolean {
   const payload = mesh?.userData.lyric?.trackPendingPayload;
   if (!payload || payload.trackIndex === null) return false;

@@ -25,14 +25,17 @@ interface StageLyricTrackCache extends StageLyricTrackWindow {
 
 const NO_STAGE_LYRIC_LINES: StageLyricTrackWindow = { start: 0, end: -1, lightweight: false };
 
+/** The rows of the current song in the current mode. */
 var stageLyricTrackCache = emptyStageLyricTrackCache();
 
+/** What no song matches. */
 function emptyStageLyricTrackCache(): StageLyricTrackCache {
   return { key: '', entries: [], lineMap: null, start: 0, end: -1, lightweight: false };
 }
 
 // ---- Lines ----
 
+/** As the stage writes it; empty for a pause. */
 function lyricLineDisplayTextAt(index: number): string {
   return normalizeStageLyricText(lyricsLines[index]?.text);
 }
@@ -53,6 +56,7 @@ function stageLyricContextEntry(index: number, currentIndex: number): StageLyric
   return stageLyricLineEntry(index, delta < 0 ? 'prev' : 'next', alpha, scale);
 }
 
+/** A line of the track before anybody knows which one is current. */
 function stageLyricTrackBaseEntry(index: number): StageLyricEntry | null {
   return stageLyricLineEntry(index, 'context', clampRange(lyricContextOpacityValue(), 0.18, 0.92), 0.88);
 }
@@ -71,6 +75,7 @@ function stageLyricLineEntry(
 
 // ---- Translations ----
 
+/** The row below a line; null without a translation. */
 function makeStageLyricTranslationEntry(entry: Partial<StageLyricEntry>, isCurrent: boolean): StageLyricEntry | null {
   const text = normalizeLyricTranslationText(entry.translation);
   if (!text) return null;
@@ -224,6 +229,7 @@ function buildStageLyricTrackEntries(index: number, mode: string): StageLyricTra
   return track;
 }
 
+/** The rows of that part of the song. */
 function stageLyricTrackRows(index: number, window: StageLyricTrackWindow): StageLyricTrackRows {
   const entries: StageLyricEntry[] = [];
   let activeLine = 0;
@@ -284,6 +290,7 @@ function stageLyricSingleLineTrackStub(index: number): StageLyricTrackRows {
   return { entries: [], activeLine: 0, start: line, end: line, lightweight: false };
 }
 
+/** What the stage shows where it has no track. */
 function stageLyricLinePayload(
   mode: string,
   name: string,

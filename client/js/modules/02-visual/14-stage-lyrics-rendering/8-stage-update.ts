@@ -63,6 +63,7 @@ const STAGE_LYRIC_SHELF_RENDER_BASE = 24;
 /** How far a line stands in front of the group's place. */
 const STAGE_LYRIC_REST_Z = 1.48;
 
+/** What all meshes need to know of the frame; filled once for all. */
 var stageLyricFrame: StageLyricFrame = {
   time: 0,
   dt: 0,
@@ -80,6 +81,7 @@ var stageLyricFrame: StageLyricFrame = {
 /** The user's layout with the scene's adjustments, along the directions that the group faces. Tilts in degrees. */
 var stageLyricLayout = { scale: 1, x: 0, y: 0, z: 0, tiltX: 0, tiltY: 0 };
 
+/** The stage's turn in a frame. */
 function updateStageLyrics3D(dt: number): void {
   const { group, outgoing } = stageLyrics;
   if (!group || (!fx.particleLyrics && !stageLyrics.current && !outgoing.length)) return;
@@ -102,6 +104,7 @@ function updateStageLyrics3D(dt: number): void {
   finalizeLyricQualitySelectionFrame();
 }
 
+/** Whether lines float up and down. */
 function lyricVerticalFloatEnabled(): boolean {
   return fx.lyricVerticalFloat !== false;
 }

@@ -14,6 +14,7 @@ interface LyricLine {
 
 var lyricKaraokeMeasureCtx: CanvasRenderingContext2D | null = null;
 
+/** Share of the line that's sung at `now` (seconds), 0..1. */
 function getLyricLineProgress(line?: LyricLine | null, nextLine?: LyricLine | null, now = 0): number {
   if (!line) return 0;
   return lyricLineHasNativeKaraoke(line)
@@ -21,6 +22,7 @@ function getLyricLineProgress(line?: LyricLine | null, nextLine?: LyricLine | nu
     : sweptLyricProgress(line, nextLine, now + 0.02);
 }
 
+/** Whether the service has timed the line's words. */
 function lyricLineHasNativeKaraoke(line?: LyricLine | null): boolean {
   return !!line?.words?.length && line.charCount > 0;
 }

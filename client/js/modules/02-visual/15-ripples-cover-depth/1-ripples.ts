@@ -15,6 +15,7 @@ var lastRippleAt = 0;
 var lastBassRising = false;
 var rippleActiveCount = 0;
 
+/** Starts a wave, at a place in the field's own units. */
 function triggerRipple(x: number, y: number, strength: number) {
   const ripple = ripples[rippleIdx];
   ripple.x = x;

@@ -131,6 +131,7 @@ function applyNeutralCoverEdgeTexture(size?: number) {
   setTextureImage(coverEdgeTex, neutralCoverEdgeCanvas(size));
 }
 
+/** Slow at both ends; takes and gives 0..1. */
 function visualEase(t: number): number {
   const x = clamp01(t);
   return x * x * (3 - 2 * x);
@@ -155,6 +156,7 @@ function runFrameTween(durationMs: number, setFrame: (frame: number | null) => v
   setFrame(requestAnimationFrame(frame));
 }
 
+/** Takes the handle that the tween's variable holds. */
 function stopTween(frame: number | null) {
   if (frame !== null) cancelAnimationFrame(frame);
 }
@@ -170,6 +172,7 @@ function startColorMixTween(durationMs?: number) {
   );
 }
 
+/** Fades the whole field. */
 function tweenParticleAlpha(from: number, to: number, durationMs: number) {
   stopTween(alphaTween);
   runFrameTween(

@@ -5,6 +5,7 @@ const COVER_DEPTH_SIDE = 256;
 const COVER_DEPTH_BLUR_RADIUS = 4;
 const COVER_DEPTH_CACHE_MAX = 18;
 
+/** The cover's relief, guessed from its light and its middle. */
 function buildEdgeAndDepth(cover: CanvasImageSource): ImageData {
   const side = COVER_DEPTH_SIDE;
   const last = side - 1;
@@ -41,6 +42,7 @@ function buildEdgeAndDepth(cover: CanvasImageSource): ImageData {
   return map;
 }
 
+/** The picture's pixels at another size. */
 function readScaledPixels(image: CanvasImageSource, width: number, height: number): ImageData {
   const canvas = document.createElement('canvas');
   canvas.width = width;
@@ -50,6 +52,7 @@ function readScaledPixels(image: CanvasImageSource, width: number, height: numbe
   return ctx.getImageData(0, 0, width, height);
 }
 
+/** 0..1. */
 function pixelLuminance(data: Uint8ClampedArray, pixel: number): number {
   const at = pixel * 4;
   return (0.299 * data[at] + 0.587 * data[at + 1] + 0.114 * data[at + 2]) / 255;
@@ -83,6 +86,7 @@ function coverDepthCacheId(key: string): string {
   return `${key.length}:${(hash >>> 0).toString(36)}`;
 }
 
+/** Marks the relief as just used. */
 function getCoverDepthCache(key: string) {
   const id = coverDepthCacheId(key);
   const entry = id && coverDepthCache[id];
@@ -91,6 +95,7 @@ function getCoverDepthCache(key: string) {
   return entry;
 }
 
+/** `ai` says that the model has improved it. */
 function setCoverDepthCache(key: string, map: ImageData | null, ai: boolean) {
   const id = coverDepthCacheId(key);
   if (!id || !map) return;

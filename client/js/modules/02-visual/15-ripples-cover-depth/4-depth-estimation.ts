@@ -7,6 +7,7 @@ const DEPTH_MODEL = 'Xenova/depth-anything-small-hf';
 const DEPTH_INPUT_SIDE = 160;
 const DEPTH_FAILURE_PAUSE_MS = 120000;
 
+/** The depth model, as its library gives it. */
 type DepthPipeline = (image: string | HTMLCanvasElement) => Promise<{ depth: DepthMap }>;
 type DepthMap = HTMLCanvasElement | { toCanvas(): HTMLCanvasElement };
 
@@ -50,6 +51,7 @@ function queueAIDepthForCover(
   scheduleVisualApply(run, force ? 240 : 1800, force ? 1200 : 3000);
 }
 
+/** For when the user switches the model on. */
 function queueAIDepthForCurrentCover(force?: boolean) {
   const cover = coverTex.image;
   const map = coverEdgeTex.image;

@@ -1,6 +1,7 @@
 // Where covers come from: a web address, a stored picture, a file of the user's. Each becomes a square canvas for
 // applyCoverCanvas. The newest request wins, whichever arrives last.
 
+/** How a cover comes in, from its address to its relief. */
 interface CoverApplyOptions {
   /** The value of `trackSwitchToken` under which the cover is wanted; without one it stays wanted. */
   trackToken?: number;
@@ -21,6 +22,7 @@ interface CoverApplyOptions {
   coverSource?: string;
 }
 
+/** A square part of a picture, in its own px. */
 interface CropSquare {
   sx: number;
   sy: number;
@@ -31,6 +33,7 @@ var coverRequestSeq = 0;
 /** Files are taken one after the other, so that the last one picked is the one that stays. */
 var coverFileQueue: Promise<void> = Promise.resolve();
 
+/** Whether the track that the cover is for is still wanted. */
 function coverApplyStillCurrent(opts?: CoverApplyOptions | null): boolean {
   return !opts?.trackToken || opts.trackToken === trackSwitchToken;
 }
@@ -51,6 +54,7 @@ async function loadCoverFromUrl(directUrl: string, opts: CoverApplyOptions = {})
   clearCover(opts);
 }
 
+/** Shows a picture that needs no loading: the user's own cover. */
 async function applyCoverDataUrl(dataUrl: string, opts: CoverApplyOptions = {}) {
   if (!dataUrl || !coverApplyStillCurrent(opts)) return;
   const isWanted = requestCover(opts);
@@ -92,6 +96,7 @@ function loadCoverImage(src: string): Promise<HTMLImageElement | null> {
   });
 }
 
+/** Rejects when the file can't be read. */
 function readFileAsDataUrl(file: File): Promise<string> {
   return new Promise(resolve => {
     const reader = new FileReader();
@@ -137,6 +142,7 @@ function makeSquareCoverCanvas(
   return canvas;
 }
 
+/** Px, whichever of the two it is. */
 function pictureSize(img: HTMLImageElement | HTMLCanvasElement) {
   const natural = img instanceof HTMLImageElement && img.naturalWidth > 0;
   return natural ? { width: img.naturalWidth, height: img.naturalHeight } : { width: img.width, height: img.height };

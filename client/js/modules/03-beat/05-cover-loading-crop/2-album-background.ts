@@ -7,6 +7,7 @@ var albumBackgroundSlot = 0;
 var albumBackgroundClearTimer = 0;
 var albumBackgroundCurrentSrc = '';
 
+/** Fades over to the cover's light; without an address, to none. `preserve` then keeps the last one. */
 function setAlbumBackground(src: string, opts: { preserve?: boolean } = {}) {
   const first = document.getElementById('album-bg');
   const second = document.getElementById('album-bg-next');

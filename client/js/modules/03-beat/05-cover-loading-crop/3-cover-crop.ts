@@ -3,6 +3,7 @@
 const COVER_CROP_MAX_ZOOM = 3.2;
 const CUSTOM_COVER_SIDE = 512;
 
+/** The open dialog: its picture, and which part of it lies in the frame. */
 interface CoverCropState {
   /** The song for which the dialog opened: it may not be the current one any more when the user is done. */
   song: Song | null;
@@ -22,6 +23,7 @@ interface CoverCropState {
   lastY: number;
 }
 
+/** Asks which square of the picture becomes the song's cover. */
 function openCoverCropModal(img: HTMLImageElement, dataUrl: string, song: Song | null = currentCoverSong()) {
   bindCoverCropModal();
   const modal = document.getElementById('cover-crop-modal');
@@ -162,6 +164,7 @@ function pulseCoverCropStage() {
   gsap.fromTo('#cover-crop-stage', { scale: 0.985 }, { scale: 1, duration: 0.72, ease: 'expo.out' });
 }
 
+/** Gives the song the square in the frame. */
 function commitCoverCrop() {
   const rect = currentCoverCropRect();
   if (!coverCropState || !rect) return;
@@ -170,6 +173,7 @@ function commitCoverCrop() {
   closeCoverCropModal();
 }
 
+/** Leaves the song as it is. */
 function closeCoverCropModal() {
   closeAnimatedModal(document.getElementById('cover-crop-modal'), () => {
     document.getElementById('cover-crop-img')?.removeAttribute('src');
@@ -177,6 +181,7 @@ function closeCoverCropModal() {
   });
 }
 
+/** Stores a square as the song's cover; without a song, as the current one's. */
 function commitCustomCoverCanvas(cv: HTMLCanvasElement, opts?: CoverApplyOptions, song?: Song | null) {
   const cover = cv.width === CUSTOM_COVER_SIDE ? cv : makeSquareCoverCanvas(cv, CUSTOM_COVER_SIDE);
   setCustomCoverForCurrent(coverCanvasToDataUrl(cover), opts, song);

@@ -9,6 +9,7 @@ var loadingHideTimer: number | null = null;
 /** 0 once settled. */
 var loadingShownAt = 0;
 
+/** A track switch never shows it. */
 function showLoading(opts: { trackSwitch?: boolean; seamlessCover?: boolean } = {}) {
   if (opts.trackSwitch || opts.seamlessCover) {
     forceLoadingSettled('seamless-track-switch');
@@ -20,6 +21,7 @@ function showLoading(opts: { trackSwitch?: boolean; seamlessCover?: boolean } = 
   tweenLoading(Math.max(level, LOADING_FORM_LEVEL), level > 0.04 ? 86 : 118);
 }
 
+/** A mist that has just come stays long enough not to flicker. */
 function hideLoading() {
   cancelLoadingHide();
   if (document.hidden || isDeepBackgroundMode()) {

@@ -1,5 +1,6 @@
 // The control bar's track block: cover, title with its badges, artist.
 
+/** Without an address, the empty tile. */
 function setControlCoverSrc(src: string) {
   const tile = document.getElementById('control-cover');
   if (!tile) return;
@@ -7,6 +8,7 @@ function setControlCoverSrc(src: string) {
   tile.classList.toggle('cover-empty', !src);
 }
 
+/** Without a song, the empty block. */
 function updateControlTrackInfo(song?: Song | null) {
   const { name = '', artist = '' } = song ?? {};
   const title = document.getElementById('control-title-text');
