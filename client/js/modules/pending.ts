@@ -1,9 +1,6 @@
 // What finished modules call and no module defines yet: each gives the harmless answer.
 // Whoever builds the real one deletes its lines here.
 
-type BeatEvent = any;
-type BeatMap = any;
-type LocalBeatCacheEntry = any;
 /** The desktop host's answer to a wish to enter or leave the full-desktop mode. */
 interface WallpaperModeOutcome {
   ok: boolean;
@@ -20,8 +17,6 @@ var desktopWallpaperRuntimeState = { supported: true };
 var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
-var scheduledBeatFlag = false;
-var scheduledBeatPulse = 0;
 var SKULL_PRESET_INDEX: any;
 var skullBeatFlash: any;
 var skullLyricMouthForward: any;
@@ -39,17 +34,22 @@ var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId: any;
 
 function activateHomeWallpaperPreview(..._: unknown[]): void {}
+function analyzeAudioBeats(
+  _audioUrl: string,
+  _durationSec: number,
+  _token: number,
+  _options?: { song?: Song | null; background?: boolean; prefetch?: boolean; skipTempoTracker?: boolean },
+): Promise<BeatMap | null> {
+  return Promise.resolve(null);
+}
 function applyDesktopLyricsState(..._: unknown[]): void {}
-function applyPodcastDjProfileFromMap(..._: unknown[]): void {}
+function applyPodcastDjProfileFromMap(_map: BeatMap): void {}
 function applySkullCameraPose(..._: unknown[]): void {}
 function applyStartupStarfieldPreset(..._: unknown[]): void {}
 function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
   fx.wallpaperMode = false;
   updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
-}
-function beatMapSongKey(..._: unknown[]): string {
-  return '';
 }
 /** Binds the colour lab's own field, sliders and presets, and the press outside that closes it. */
 function bindColorLabControls(): void {}
@@ -78,7 +78,6 @@ function goHome(..._: unknown[]): void {}
 function handleConfiguredLocalHotkey(..._: unknown[]): boolean {
   return false;
 }
-function hideBeatChip(..._: unknown[]): void {}
 function idleGuidePointerDown(..._: unknown[]): void {}
 function idleGuidePointerLeave(..._: unknown[]): void {}
 function idleGuidePointerMove(..._: unknown[]): void {}
@@ -103,23 +102,15 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function noteTamskethAutoMixOutgoingEnded(..._: unknown[]): void {}
 function notifyDesktopLyricsBeatMapReady(..._: unknown[]): void {}
+/** Asks how to analyse a local file that has no beat map. */
+function openLocalBeatModal(_song: Song, _audioUrl: string): void {}
 function openProviderLogin(..._: unknown[]): void {}
 function placeFxFloatingPanel(..._: unknown[]): void {}
-function prepareLocalBeatAnalysis(..._: unknown[]): void {}
 function prewarmHomeWallpaperPreview(..._: unknown[]): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function readBackgroundMediaFile(_file: File): void {}
-function readBeatDiskCache(..._: unknown[]): Promise<BeatMap | null> {
-  return Promise.resolve(null);
-}
 function readHotkeySettings(..._: unknown[]): any {
-  return {};
-}
-function readLocalBeatMapCache(..._: unknown[]): Record<string, LocalBeatCacheEntry> {
-  return {};
-}
-function readLocalBeatPrefs(..._: unknown[]): Record<string, 'mr' | 'dj'> {
   return {};
 }
 function refreshSonicAudioMonitorUi(): void {}
@@ -128,7 +119,6 @@ function renderUserFxArchives(): void {}
 function repositionFxFloatingPanels(): void {}
 function resetSkullPresetView(..._: unknown[]): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
-function scheduleBeatAnalysis(..._: unknown[]): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function scheduleTamskethAutoMixPrepare(..._: unknown[]): void {}
@@ -169,21 +159,16 @@ function shouldUseIdleWallpaperPreview(..._: unknown[]): boolean {
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
 }
-function showBeatChip(..._: unknown[]): void {}
 function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
 function sonicAudioNormalizeFx(_settings?: FxSettings): void {}
 function stepSonicAudioMonitor(..._: unknown[]): void {}
 function switchPlaybackVisualToNadri(..._: unknown[]): void {}
-function syncBeatMapPlaybackCursor(..._: unknown[]): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
-function syncPodcastDjMapCursor(..._: unknown[]): void {}
 function syncSkullParticleColors(..._: unknown[]): void {}
 function tamskethAutoMixPostSwitchDelay(..._: unknown[]): number {
   return 0;
 }
-function tickBeatMap(..._: unknown[]): void {}
-function tickPodcastDjBeatMap(..._: unknown[]): void {}
 function tickTamskethAutoMix(..._: unknown[]): void {}
 function toggleFullscreen(..._: unknown[]): void {}
 function toggleImmersiveMode(..._: unknown[]): void {}

@@ -111,7 +111,7 @@ function followLiveBeat(hit: RealtimeBeatHit, low: number, lowOnset: number, ene
   const map = dj ? currentDjBeatMap : currentBeatMap;
   const partialUntil = (dj && map?.partialUntilSec) || Infinity;
   const mapReady = (map?.cameraBeats?.length ?? 0) >= 4 && position <= partialUntil - 1.25;
-  if (mapReady && (dj || map.tempoSource === TEMPO_TRACKER_SOURCE)) return;
+  if (mapReady && (dj || map?.tempoSource === TEMPO_TRACKER_SOURCE)) return;
 
   const waiting = !mapReady && (dj || beatMapBusy || !!beatAnalysisTimer || position < 18);
   const { confidence, strength, score, tempoAssist } = hit;

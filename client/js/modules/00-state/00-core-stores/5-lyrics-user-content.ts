@@ -37,14 +37,14 @@ registerSavedCustomLyricFonts();
 interface LocalBeatAnalysis {
   song: Song | null;
   audioUrl: string;
-  mode: 'mr' | 'dj';
+  mode: LocalBeatMode;
   active: boolean;
   token: number;
 }
 
 // By local key: "mr" is the map for music, "dj" the one for long mixes.
 var localBeatMapCache: Record<string, LocalBeatCacheEntry> = readLocalBeatMapCache();
-var localBeatMapPrefs: Record<string, 'mr' | 'dj'> = readLocalBeatPrefs();
+var localBeatMapPrefs: Record<string, LocalBeatMode> = readLocalBeatPrefs();
 /** The analysis of a local file's beats that runs. A raised token ends it. */
 var localBeatAnalysis: LocalBeatAnalysis = { song: null, audioUrl: '', mode: 'mr', active: false, token: 0 };
 

@@ -22,6 +22,15 @@ function savePreferenceText(key: string, text: string) {
   } catch {}
 }
 
+/** The fields of a stored JSON record; none when there's no readable one. */
+function readStoredEntries(key: string): [string, any][] {
+  try {
+    return Object.entries(JSON.parse(localStorage.getItem(key) || '{}') ?? {});
+  } catch {
+    return [];
+  }
+}
+
 /** Stored switches are "1" or "0". */
 function readBooleanPreference(key: string, fallback: boolean) {
   const text = readPreferenceText(key);

@@ -1,26 +1,9 @@
 // Turns beats into camera punches. A beat becomes an event: an envelope on the playback clock with amplitudes chosen by
 // the beat's sound and its place in the bar. Each frame the strongest event leads the kicks in `beatCam`.
 
-interface CameraBeat {
-  time: number;
-  strength?: number;
-  confidence?: number;
-  /** A secondary beat says false. */
-  primary?: boolean;
-  impact?: number;
-  low?: number;
-  body?: number;
-  snap?: number;
-  sharpness?: number;
-  mass?: number;
-  index?: number;
-  /** The role in the bar. */
-  combo?: string;
-  /** Seconds between two lines of a DJ map's grid here. */
-  step?: number;
+interface CameraBeat extends BeatEvent {
   /** Heard live, while the track's beat map is still to come. */
   preview?: boolean;
-  dj?: boolean;
 }
 
 type CameraBeatInput = number | CameraBeat;
@@ -522,10 +505,7 @@ function syncBeatCameraToTime(t: number) {
 
 /** Moves the cursor past the beats that are too near to be met in time. */
 function alignBeatCameraCursorToTime(t: number) {
-  if (!currentBeatMap) return;
-  const beats: CameraBeatInput[] = currentBeatMap.cameraBeats ?? currentBeatMap.beats ?? currentBeatMap.kicks ?? [];
-  const next = beats.findIndex(beat => beatEventTime(beat) >= t + beatCam.lookahead);
-  beatCam.nextIdx = next < 0 ? beats.length : next;
+  if (currentBeatMap) beatCam.nextIdx = firstBeatFrom(cameraBeatList(currentBeatMap), t + beatCam.lookahead);
 }
 
 /** A small punch to open a track with, and room for its first beat. */

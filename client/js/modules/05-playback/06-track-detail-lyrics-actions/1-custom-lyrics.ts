@@ -13,7 +13,7 @@ var customLyricCloseTimer = 0;
 
 function readCustomLyricMap(): Record<string, CustomLyricEntry> {
   const entries: Record<string, CustomLyricEntry> = Object.create(null);
-  for (const [key, value] of storedCustomLyricItems(CUSTOM_LYRIC_STORE_KEY)) {
+  for (const [key, value] of readStoredEntries(CUSTOM_LYRIC_STORE_KEY)) {
     const text = typeof value === 'string' ? value : value?.text;
     if (typeof text === 'string') entries[key] = { text, updatedAt: Number(value.updatedAt) || 0 };
   }
@@ -22,18 +22,10 @@ function readCustomLyricMap(): Record<string, CustomLyricEntry> {
 
 function readCustomLyricPrefs(): Record<string, 'custom' | 'original'> {
   const prefs: Record<string, 'custom' | 'original'> = Object.create(null);
-  for (const [key, value] of storedCustomLyricItems(CUSTOM_LYRIC_PREF_STORE_KEY)) {
+  for (const [key, value] of readStoredEntries(CUSTOM_LYRIC_PREF_STORE_KEY)) {
     if (value === 'custom' || value === 'original') prefs[key] = value;
   }
   return prefs;
-}
-
-function storedCustomLyricItems(storeKey: string): [string, any][] {
-  try {
-    return Object.entries(JSON.parse(localStorage.getItem(storeKey) || '{}') ?? {});
-  } catch {
-    return [];
-  }
 }
 
 function saveCustomLyricMap(): boolean {
