@@ -105,4 +105,6 @@ var shelfRack = {
   coverBindResumeUntil: -10,
   // The cards that are being made in idle time, by place.
   cardBuildQueue: null as { next: number; end: number } | null,
+  // The card whose picture the graphics card took last while the shelf was hidden.
+  warmedCard: 0,
 };

@@ -27,7 +27,6 @@ function rebuildShelf(asyncCards = false): void {
   if (!rack.group) return;
   refreshShelfLook();
   cancelCardBuildQueue();
-  disposeStageExtras();
   rack.items = readShelfItems(rack.pane);
   rack.lastSig = shelfItemsSignature(rack.pane);
   rack.lastCardRedrawAt = -10;
@@ -40,11 +39,12 @@ function rebuildShelf(asyncCards = false): void {
   }
   if (rack.selectedIdx > last) rack.selectedIdx = -1;
   syncRenderedWindow(true, asyncCards);
-  // Placed first, since distance dims them.
+  // Placed first, since distance dims them. Who leaves the cards time gets them painted in the frames that follow.
   readShelfFrame();
   rack.cards.forEach(placeShelfCard);
-  rack.cards.forEach(drawShelfCard);
-  if (rack.mode === 'stage') createStageExtras();
+  if (!asyncCards) rack.cards.forEach(drawShelfCard);
+  if (rack.mode !== 'stage') disposeStageExtras();
+  else if (!rack.sparks) createStageExtras();
 }
 
 function refreshShelfTheme(): void {
@@ -94,8 +94,17 @@ function updateShelf(dt: number): void {
   placeShelfGroup(group);
   paintStaleFaces(rack.cards, rack.centerSmooth, drawShelfCard);
   rack.cards.forEach(placeShelfCard);
+  if (!group.visible) warmHiddenShelfCard();
   if (shelfFrame.time - rack.lastUpdate > 0.8) pollShelfItems();
   rack.contentList?.update(dt);
+}
+
+// One after the other, so that the shelf is ready when it's called.
+function warmHiddenShelfCard(): void {
+  const { cards } = shelfRack;
+  if (!cards.length) return;
+  shelfRack.warmedCard = (shelfRack.warmedCard + 1) % cards.length;
+  warmTextureUpload(cards[shelfRack.warmedCard].texture);
 }
 
 /** Looks whether there are other items now, and has the cards follow the music. */
@@ -212,7 +221,7 @@ function openShelfCard(index: number): void {
   if (!card || !action) return;
   pulseShelfCard(card, 1);
   if (action.kind === 'playQueue') {
-    playQueueAt(action.index).catch(error => console.warn('[ShelfPlayQueue]', error));
+    Promise.resolve(playQueueAt(action.index)).catch(error => console.warn('[ShelfPlayQueue]', error));
   } else if (action.kind === 'loadPlaylist') {
     rack.contentList ??= makeContentListManager();
     rack.openCardIdx = index;

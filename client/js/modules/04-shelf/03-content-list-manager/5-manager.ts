@@ -205,7 +205,6 @@ function playContentRow(row?: ShelfContentRow | null): void {
   pulseObjectValue(row, 'fxPulse', 1, 0.34);
   const { song, index } = row;
   const { tracks, source, title, kind, totalCount, nextOffset, hasMore } = shelfList;
-  const logFailure = (error: unknown) => console.warn('[ContentPlayRow]', error);
   if (isPodcastRadioEntry(song)) {
     loadPodcastRadioIntoQueue(song.id || song.radioId, true, song.name || title);
     safeShelfCloseContent('content-play-podcast-radio');
@@ -213,16 +212,12 @@ function playContentRow(row?: ShelfContentRow | null): void {
   }
   const seedTracks = tracks.filter(({ id }) => id).map(cloneSong);
   const startIndex = tracks.slice(0, index + 1).filter(({ id }) => id).length - 1;
-  if (startIndex < 0) return;
-  if (kind === 'podcast') {
-    queuePodcastPrograms(seedTracks, 'podcast-collection-voice', title, true, startIndex).catch(logFailure);
-  } else if (source?.id) {
-    const id = source.provider === 'netease' ? source.id : `${source.provider}:${source.id}`;
-    const opts = { seedTracks, startIndex, total: totalCount, nextOffset, hasMore, preserveHomeState: true };
-    loadPlaylistIntoQueueById(id, true, title, opts).catch(logFailure);
-  } else {
-    return;
-  }
+  if (startIndex < 0 || (kind === 'playlist' && !source?.id)) return;
+  const opts = { seedTracks, startIndex, total: totalCount, nextOffset, hasMore, preserveHomeState: true };
+  const loading = source
+    ? loadPlaylistIntoQueueById(source.requestId, true, title, opts)
+    : queuePodcastPrograms(seedTracks, 'podcast-collection-voice', title, true, startIndex);
+  Promise.resolve(loading as unknown).catch(error => console.warn('[ContentPlayRow]', error));
   safeShelfCloseContent('content-play-row');
 }
 
