@@ -167,7 +167,7 @@ function buildLyricMesh(
 /** Puts a mesh where its entrance begins: lines further on in the song rise from below, a single line fades in place. */
 function placeEnteringLyricMesh(mesh: LyricMesh, lineStep: number, singleLine: boolean): void {
   const enterDirection = singleLine || !lineStep ? 0 : -Math.sign(lineStep);
-  const step = clampRange(mesh.userData.lyric.lineWorldStep || 0.38, 0.2, 0.94);
+  const step = lyricMeshLineStep(mesh.userData.lyric);
   mesh.userData.enterDirection = enterDirection;
   mesh.position.set(
     singleLine ? 0 : (Math.random() - 0.5) * 0.045,
@@ -186,7 +186,7 @@ function makeLyricTextPlane(
 ): LyricPlane {
   const material = makeLyricShaderMaterial(mask, pal, motionProfile);
   const plane = new THREE.Mesh(new THREE.PlaneGeometry(worldW, worldH), material);
-  plane.renderOrder = 43.4;
+  plane.renderOrder = lyricLineRenderOrder(LYRIC_RENDER_BASE, true, 0);
   return plane;
 }
 

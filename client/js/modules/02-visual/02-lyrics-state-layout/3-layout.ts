@@ -57,7 +57,7 @@ function includeInStageLyricLockBounds(bounds: { w: number; h: number }, mesh: L
   if (!mesh || !lyric) return;
   const larger = Math.max(mesh.scale.x, mesh.scale.y);
   const scale = Number.isFinite(larger) ? larger : 1;
-  bounds.w = Math.max(bounds.w, scale * (lyric.textWorldW || lyric.worldW || 6.1));
+  bounds.w = Math.max(bounds.w, scale * (lyric.textWorldW || lyric.worldW || LYRIC_BLOCK_WORLD_W));
   bounds.h = Math.max(bounds.h, scale * (lyric.textWorldH || lyric.worldH || 1));
 }
 

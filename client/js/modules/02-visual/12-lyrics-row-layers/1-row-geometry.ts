@@ -12,6 +12,25 @@ interface LyricRowPlace {
   virtualIndex?: number;
 }
 
+/** How the rows of a mesh are looked at. Its positions are in row slots, its steps in world units. */
+interface LyricRowView {
+  /** The place of the lit line. */
+  shownVirtualIndex: number;
+  scrollOffset: number;
+  lineStep: number;
+  translationStep: number;
+  /** How far the other lines have moved with the song since the lit one began. */
+  drift: number;
+  usesTrack: boolean;
+}
+
+/** World units; the lit line's scale is 1. */
+interface LyricRowPose {
+  y: number;
+  z: number;
+  scale: number;
+}
+
 interface LyricReadableMaterialOptions {
   map?: THREE.Texture | null;
   color?: THREE.ColorRepresentation;
@@ -51,6 +70,16 @@ function lyricTrackLineStepWorld(mask: Partial<LyricMaskMetrics> | null | undefi
   const spread = clampRange(1 + 0.32 * (lyricContextSpreadValue() - 1), 0.86, 1.45);
   const room = lyricTranslationLayoutActive() ? 1.06 : 1;
   return clampRange(lyricLineHeightWorld(mask, worldH) * spread * room, 0.22, 0.94);
+}
+
+/** The distance that a mesh was built with. */
+function lyricMeshLineStep(data: LyricMeshData): number {
+  return clampRange(data.lineWorldStep || 0.38, 0.2, 0.94);
+}
+
+/** The unit of its gaps between a line and its translation. */
+function lyricMeshTranslationStep(data: LyricMeshData): number {
+  return clampRange(data.translationLineStepWorld || lyricMeshLineStep(data), 0.2, 0.78);
 }
 
 /** The unit of the gap between a line and its translation. */
@@ -152,16 +181,68 @@ function lyricNearestPrimaryLineIndexForVirtual(virtualIndex: number, fallbackLi
   return distance(before) <= distance(low) + 1e-9 ? before : low;
 }
 
-// ---- Depth and size ----
+// ---- Depth, size and order ----
 
-/** World Z of a row that stands `distance` slots from the focus; far rows recede no further. */
+/** Rows this many slots from the focus, and all beyond them, are equally far. */
+const LYRIC_ROW_FARTHEST = 5.5;
+/** How far a row's shadow and its glow lie behind its text. */
+const LYRIC_READABILITY_Z = -0.012;
+const LYRIC_GLOW_Z = -0.03;
+/** Where the rows of a mesh begin in the order of drawing, until the stage says otherwise. */
+const LYRIC_RENDER_BASE = 43;
+
+/** World Z of a row that stands `distance` slots from the focus. */
 function lyricRowDepthZ(distance: number): number {
-  return 0.055 - 0.145 * Math.min(5.5, Math.abs(distance)) ** 1.06;
+  return 0.055 - 0.145 * Math.min(LYRIC_ROW_FARTHEST, Math.abs(distance)) ** 1.06;
 }
 
 /** Size of a row that stands `distance` slots from the focus. */
 function lyricRowDepthScale(distance: number): number {
-  return clampRange(1 - 0.026 * Math.min(5.5, Math.abs(distance)), 0.84, 1.02);
+  return clampRange(1 - 0.026 * Math.min(LYRIC_ROW_FARTHEST, Math.abs(distance)), 0.84, 1.02);
+}
+
+/** Near rows are drawn over far ones, and the lit line over all. */
+function lyricLineRenderOrder(renderBase: number, isActive: boolean, distance: number): number {
+  return renderBase + (isActive ? 0.4 : -0.4 - 0.015 * Math.min(LYRIC_ROW_FARTHEST, Math.abs(distance)));
+}
+
+/** Under the text of all lines, but for translations. */
+function lyricGlowRenderOrder(renderBase: number, isTranslation: boolean): number {
+  return renderBase - (isTranslation ? 0.02 : 0.52);
+}
+
+/**
+ * Where a row stands and how large it is, written to `pose`. `distance` is from the middle of the view, in row slots;
+ * `focus` says how much a translation belongs to the lit line.
+ */
+function poseLyricRow(
+  pose: LyricRowPose,
+  row: LyricRowLayer,
+  index: number,
+  view: LyricRowView,
+  distance: number,
+  isAnchor: boolean,
+  focus: number,
+): void {
+  const delta = (givenNumber(row.virtualIndex) ?? index) - view.scrollOffset;
+  const drift = isAnchor ? 0 : view.drift;
+  pose.y = drift * clampRange(0.7 + 0.1 * Math.abs(delta), 0.65, 1.2) - delta * view.lineStep;
+  pose.z = lyricRowDepthZ(distance) - 0.18 * Math.abs(drift);
+  pose.scale = lyricRowDepthScale(isAnchor ? 0 : distance);
+  if (!row.isTranslation) return;
+  pose.y = lyricTranslationAnchoredY(
+    row,
+    index,
+    view.shownVirtualIndex,
+    view.lineStep,
+    view.translationStep,
+    view.scrollOffset,
+    view.drift,
+    isAnchor,
+    view.usesTrack,
+  );
+  pose.z += 0.065 * focus;
+  pose.scale *= clampRange(row.fontScale || 1, 0.72, 1.34) * (1 + 0.16 * focus);
 }
 
 /** By how much the user's size of translations differs from the usual one. */
@@ -176,7 +257,7 @@ function lyricTranslationMeshScale(entry: Partial<StageLyricEntry>): number {
 /** A raster that was made wider for a long line gets a wider plane, so that its glyphs keep their size. */
 function lyricRowLogicalWorldWidth(mask: Partial<LyricMaskMetrics> | null | undefined, baseWorldW?: number): number {
   const logicalWidth = mask?.logicalWidth || mask?.width || LYRIC_RASTER_WIDTH;
-  return Math.max(0.1, baseWorldW || 6.1) * clampRange(logicalWidth / LYRIC_RASTER_WIDTH, 1, 3);
+  return Math.max(0.1, baseWorldW || LYRIC_BLOCK_WORLD_W) * clampRange(logicalWidth / LYRIC_RASTER_WIDTH, 1, 3);
 }
 
 // ---- Drawing one row ----

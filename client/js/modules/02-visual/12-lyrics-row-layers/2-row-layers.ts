@@ -105,7 +105,7 @@ function beginLyricRowLayerGroupBuild(
   const root = new THREE.Group();
   const contextGroup = new THREE.Group();
   const readabilityGroup = new THREE.Group();
-  root.renderOrder = 43;
+  root.renderOrder = LYRIC_RENDER_BASE;
   root.add(contextGroup, readabilityGroup);
   return {
     payload,
@@ -258,7 +258,7 @@ function appendLyricRowReadabilityLayer(state: LyricRowLayerBuildState): boolean
   const map = finishLyricReadabilityTextureBuild(build);
   row.readabilityMat = makeLyricBackfaceReadableMaterial({ map });
   row.readability = makeLyricRowPlane(row.lineWorldW, row.lineWorldH, row.readabilityMat, row.mesh.renderOrder - 0.05);
-  placeLyricRowPlane(row.readability, row.baseY, row.baseZ - 0.012, row.baseScale);
+  placeLyricRowPlane(row.readability, row.baseY, row.baseZ + LYRIC_READABILITY_Z, row.baseScale);
   state.readabilityGroup!.add(row.readability);
   row.readabilityBuild = null;
   state.pendingPhase = 'glow';
@@ -346,8 +346,7 @@ function makeLyricRowLayer(state: LyricRowLayerBuildState, entry: StageLyricEntr
       })
     : makeLyricShaderMaterial(lineMask, state.pal, state.motionProfile);
   if (!isTranslation) lyricShaderValues(mat)!.uActiveMix.value = isActive ? 1 : 0;
-  const order = isActive ? 43.4 : 42.6 - 0.015 * Math.min(5.5, Math.abs(delta));
-  const mesh = makeLyricRowPlane(lineWorldW, lineWorldH, mat, order);
+  const mesh = makeLyricRowPlane(lineWorldW, lineWorldH, mat, lyricLineRenderOrder(LYRIC_RENDER_BASE, isActive, delta));
   placeLyricRowPlane(mesh, baseY, baseZ, baseScale);
 
   return {
@@ -425,7 +424,7 @@ function makeLyricRowGlowMesh(
   const mask = row?.lineMask;
   if (!mask) return null;
   const isTranslation = !!row.isTranslation;
-  const rowW = Math.max(0.1, worldW || 6.1);
+  const rowW = Math.max(0.1, worldW || LYRIC_BLOCK_WORLD_W);
   const rowH = Math.max(0.05, row.lineWorldH || (rowW * mask.height) / mask.width);
   const maskTextWidth = mask.activeTextWidth || mask.textWidth || mask.width;
   const drawnTextW = (rowW * maskTextWidth) / mask.width;
@@ -450,8 +449,8 @@ function makeLyricRowGlowMesh(
     color: lyricRowGlowThreeColor(pal, isTranslation),
     blending: THREE.AdditiveBlending,
   });
-  const mesh = makeLyricRowPlane(width, height, mat, isTranslation ? 42.98 : 42.48);
-  placeLyricRowPlane(mesh, row.baseY, row.baseZ - 0.03, row.baseScale || 1, row.baseX);
+  const mesh = makeLyricRowPlane(width, height, mat, lyricGlowRenderOrder(LYRIC_RENDER_BASE, isTranslation));
+  placeLyricRowPlane(mesh, row.baseY, row.baseZ + LYRIC_GLOW_Z, row.baseScale || 1, row.baseX);
   const haloW = drawnTextW * widening;
   fitLyricPlaneTexture(mesh, width / haloW, height / (haloW * aspect));
   return { mesh, mat };

@@ -99,8 +99,8 @@ var lyricRowUpdate = {
   lineRoom: Infinity,
 };
 
-/** The row in turn. */
-var lyricRowNow = {
+/** What the row in turn is to the view, and what it eases to. Filled anew for each row. */
+var lyricRowInTurn = {
   virtualIndex: 0,
   // From the scroll, and from the middle of the view.
   delta: 0,
@@ -213,7 +213,7 @@ function beginLyricRowUpdate(data: LyricMeshData, options: LyricRowUpdateOptions
   update.style = options.style || 'glass';
   update.time = options.time || 0;
   update.seed = options.seed || 0;
-  update.renderBase = givenNumber(options.renderBase) ?? 43;
+  update.renderBase = givenNumber(options.renderBase) ?? LYRIC_RENDER_BASE;
   update.rowGlow = clamp01(options.rowGlow || 0);
   update.rowGlowBeat = clampRange(options.rowGlowBeat || 0, 0, 1.5);
   update.glitchPulse = options.glitchPulse || 0;
@@ -244,8 +244,8 @@ function beginLyricRowUpdate(data: LyricMeshData, options: LyricRowUpdateOptions
   update.awaitsTexts = data.usesTrack && !data.renderInitialTextReady;
   update.justCommitted = !!data.trackPersistent && update.now - (data.trackTargetCommittedAt ?? -Infinity) <= 34;
   update.visibleRadius = Math.max(0.85, data.trackVisibleRadius || 3);
-  update.lineStep = clampRange(data.lineWorldStep || 0.38, 0.2, 0.94);
-  update.translationStep = clampRange(data.translationLineStepWorld || update.lineStep, 0.2, 0.78);
+  update.lineStep = lyricMeshLineStep(data);
+  update.translationStep = lyricMeshTranslationStep(data);
 }
 
 /** Moves the scroll toward the target line, and finds the line that's lit meanwhile. */
@@ -312,68 +312,68 @@ function areLyricTextsUploaded({ rowLayers }: LyricMeshData): boolean {
 
 function locateLyricRow(row: LyricRowLayer, index: number): void {
   const update = lyricRowUpdate;
-  const now = lyricRowNow;
-  now.virtualIndex = givenNumber(row.virtualIndex) ?? index;
-  now.delta = now.virtualIndex - update.scrollOffset;
-  now.distance = Math.abs(now.virtualIndex - update.viewOffset);
-  now.line = givenNumber(row.lineIndex);
-  const fromShown = Math.abs(now.virtualIndex - update.shownVirtualIndex);
-  now.isActive = row.isPrimary && (now.line === undefined ? fromShown < 0.015 : now.line === update.shownLine);
-  row.delta = now.delta;
-  row.isActive = now.isActive;
+  const state = lyricRowInTurn;
+  state.virtualIndex = givenNumber(row.virtualIndex) ?? index;
+  state.delta = state.virtualIndex - update.scrollOffset;
+  state.distance = Math.abs(state.virtualIndex - update.viewOffset);
+  state.line = givenNumber(row.lineIndex);
+  const fromShown = Math.abs(state.virtualIndex - update.shownVirtualIndex);
+  state.isActive = row.isPrimary && (state.line === undefined ? fromShown < 0.015 : state.line === update.shownLine);
+  row.delta = state.delta;
+  row.isActive = state.isActive;
 
-  now.isCurrentTranslation = now.keepsPlace = false;
-  now.focus = 0;
+  state.isCurrentTranslation = state.keepsPlace = false;
+  state.focus = 0;
   if (row.isTranslation) locateLyricTranslation(row);
-  else now.contextOpacity = clampRange(row.targetAlpha * (1 - 0.07 * Math.max(0, fromShown - 0.25)), 0.16, 0.92);
-  now.isAnchor = now.isActive || now.isCurrentTranslation;
+  else state.contextOpacity = clampRange(row.targetAlpha * (1 - 0.07 * Math.max(0, fromShown - 0.25)), 0.16, 0.92);
+  state.isAnchor = state.isActive || state.isCurrentTranslation;
 
-  const { line } = now;
+  const { line } = state;
   const { displayMode, shownLine, pendingLine } = update;
-  now.isInWindow = lyricLineAllowedForDisplayMode(line, shownLine, displayMode);
-  now.isBesideWindow =
-    !now.isInWindow &&
+  state.isInWindow = lyricLineAllowedForDisplayMode(line, shownLine, displayMode);
+  state.isBesideWindow =
+    !state.isInWindow &&
     update.usesTrack &&
     !update.awaitsTexts &&
     (lyricLineAllowedForDisplayMode(line! - 1, shownLine, displayMode) ||
       lyricLineAllowedForDisplayMode(line! + 1, shownLine, displayMode));
-  now.isInPendingWindow = pendingLine !== undefined && lyricLineAllowedForDisplayMode(line, pendingLine, displayMode);
-  if (!now.isInWindow) now.contextOpacity = now.focus = 0;
+  state.isInPendingWindow = pendingLine !== undefined && lyricLineAllowedForDisplayMode(line, pendingLine, displayMode);
+  if (!state.isInWindow) state.contextOpacity = state.focus = 0;
 
-  now.fade = now.isAnchor ? 1 : visualEase((update.visibleRadius + 1.1 - now.distance) / 1.1);
-  if (!now.isInWindow) now.fade = 0;
-  setLyricRowRenderWindow(row, now.isInWindow && now.fade > 0.002);
+  state.fade = state.isAnchor ? 1 : visualEase((update.visibleRadius + 1.1 - state.distance) / 1.1);
+  if (!state.isInWindow) state.fade = 0;
+  setLyricRowRenderWindow(row, state.isInWindow && state.fade > 0.002);
 }
 
 /** A translation follows its line. */
 function locateLyricTranslation(row: LyricRowLayer): void {
   const { usesTrack, shownLine, viewOffset, displayMode, translationMode } = lyricRowUpdate;
-  const now = lyricRowNow;
+  const state = lyricRowInTurn;
   const ownPlace = givenNumber(row.virtualIndex);
   const besideOwnPlace = ownPlace === undefined ? undefined : ownPlace - lyricTranslationVisualGapValue();
   const line = givenNumber(row.parentIndex) ?? besideOwnPlace ?? shownLine;
   const distance = Math.abs(line - shownLine);
-  now.line = line;
-  now.isCurrentTranslation = distance < 0.001;
-  const isOfCurrent = now.isCurrentTranslation || row.parentRole === 'current';
-  now.keepsPlace = isOfCurrent && displayMode === 'single' && !usesTrack;
-  if (usesTrack) now.distance = Math.abs(lyricPrimaryVirtualIndex(line) - viewOffset);
-  else if (isOfCurrent) now.distance = 0;
+  state.line = line;
+  state.isCurrentTranslation = distance < 0.001;
+  const isOfCurrent = state.isCurrentTranslation || row.parentRole === 'current';
+  state.keepsPlace = isOfCurrent && displayMode === 'single' && !usesTrack;
+  if (usesTrack) state.distance = Math.abs(lyricPrimaryVirtualIndex(line) - viewOffset);
+  else if (isOfCurrent) state.distance = 0;
 
-  if (translationMode !== 'dual') now.focus = visualEase((0.82 - distance) / 0.34);
-  else if (now.isCurrentTranslation) now.focus = 1;
-  else now.focus = Math.abs(line - shownLine - 1) <= 0.001 ? 0.56 : 0;
+  if (translationMode !== 'dual') state.focus = visualEase((0.82 - distance) / 0.34);
+  else if (state.isCurrentTranslation) state.focus = 1;
+  else state.focus = Math.abs(line - shownLine - 1) <= 0.001 ? 0.56 : 0;
 
   const lit = lyricTranslationOpacityValue();
-  now.contextOpacity = lit * now.focus;
+  state.contextOpacity = lit * state.focus;
   if (translationMode !== 'multi') return;
   const unlit = clampRange(row.targetAlpha * (1 - 0.16 * Math.max(0, distance - 0.35)), 0.08, 0.58);
-  now.contextOpacity = clampRange(now.contextOpacity + unlit * (1 - now.focus), 0.08, Math.max(0.58, lit));
+  state.contextOpacity = clampRange(state.contextOpacity + unlit * (1 - state.focus), 0.08, Math.max(0.58, lit));
 }
 
 /** Rows that come into view appear one after the other, from the middle outward. */
 function setLyricRowRenderWindow(row: LyricRowLayer, isShown: boolean): void {
-  const { isAnchor, distance } = lyricRowNow;
+  const { isAnchor, distance } = lyricRowInTurn;
   if (!isShown) {
     row.renderRevealAt = 0;
   } else if (!row.renderWindowActive) {
@@ -389,7 +389,7 @@ function setLyricRowRenderWindow(row: LyricRowLayer, isShown: boolean): void {
 
 /** What fits the row: the lit line, its translation, or any other one. */
 function forLyricRow(active: number, currentTranslation: number, other: number): number {
-  const { isActive, isCurrentTranslation } = lyricRowNow;
+  const { isActive, isCurrentTranslation } = lyricRowInTurn;
   return isActive ? active : isCurrentTranslation ? currentTranslation : other;
 }
 
@@ -397,7 +397,7 @@ function forLyricRow(active: number, currentTranslation: number, other: number):
 
 function offerLyricRowQuality(data: LyricMeshData, row: LyricRowLayer): void {
   const { tier, awaitsTexts, qualityRoot } = lyricRowUpdate;
-  const { distance, isBesideWindow, isInPendingWindow } = lyricRowNow;
+  const { distance, isBesideWindow, isInPendingWindow } = lyricRowInTurn;
   if (tier <= 1) {
     if (row.qualityTexture || row.qualityPendingTexture || row.qualityQueuedKey) releaseLyricRowQuality(row);
     return;
@@ -415,51 +415,42 @@ function offerLyricRowQuality(data: LyricMeshData, row: LyricRowLayer): void {
 // ---- Layers, shown for the first time one by one ----
 
 function showLyricRowLayers(data: LyricMeshData, row: LyricRowLayer, index: number): void {
-  const {
-    now: time,
-    awaitsTexts,
-    readability,
-    rowGlow,
-    rowGlowBeat,
-    shownLine,
-    pendingLine,
-    qualityRoot,
-  } = lyricRowUpdate;
-  const now = lyricRowNow;
-  const near = Math.min(8, now.distance);
+  const { now, awaitsTexts, readability, rowGlow, rowGlowBeat, shownLine, pendingLine, qualityRoot } = lyricRowUpdate;
+  const state = lyricRowInTurn;
+  const near = Math.min(8, state.distance);
   const later = row.isTranslation ? 1 : 0;
   const rank = forLyricRow(0, 1, 20 + 6 * near + later);
-  const since = time - (row.renderRevealAt || time);
+  const since = now - (row.renderRevealAt || now);
 
-  now.textMayShow = row.renderWindowActive && (awaitsTexts || since >= 0);
-  row.mesh.visible = now.textMayShow && row.renderLineUploaded;
-  if (now.isBesideWindow) {
+  state.textMayShow = row.renderWindowActive && (awaitsTexts || since >= 0);
+  row.mesh.visible = state.textMayShow && row.renderLineUploaded;
+  if (state.isBesideWindow) {
     const isSent = row.renderLineUploaded && renderer.properties.has(lyricQualityCurrentMap(row));
-    if (!isSent) offerLyricReveal(row, 'text', 80 + Math.abs(Math.round(now.line! - shownLine)) + later);
+    if (!isSent) offerLyricReveal(row, 'text', 80 + Math.abs(Math.round(state.line! - shownLine)) + later);
   } else if (!row.renderLineUploaded) {
-    if (now.textMayShow) offerLyricReveal(row, 'text', rank);
+    if (state.textMayShow) offerLyricReveal(row, 'text', rank);
   } else if (row.renderWindowActive && lyricRowHasUnshownQuality(row)) {
     const priority = 50 + forLyricRow(0, 1, near);
     if (lyricQualityState.deferFinalize) registerLyricQualityCommitCandidate(data, row, qualityRoot + priority);
     else offerLyricReveal(row, 'quality', priority);
   }
 
-  const effectsMayShow = now.textMayShow && !awaitsTexts;
-  now.readabilityMayShow = effectsMayShow && readability > 0.001 && since >= LYRIC_READABILITY_DELAY;
+  const effectsMayShow = state.textMayShow && !awaitsTexts;
+  state.readabilityMayShow = effectsMayShow && readability > 0.001 && since >= LYRIC_READABILITY_DELAY;
   if (row.readability) {
-    row.readability.visible = now.readabilityMayShow && row.renderReadabilityUploaded;
-    if (now.readabilityMayShow && !row.renderReadabilityUploaded) offerLyricReveal(row, 'readability', 100 + rank);
+    row.readability.visible = state.readabilityMayShow && row.renderReadabilityUploaded;
+    if (state.readabilityMayShow && !row.renderReadabilityUploaded) offerLyricReveal(row, 'readability', 100 + rank);
   }
   const isGlowing = rowGlow > 0.001 || rowGlowBeat > 0.001 || getLyricTextureMaterialOpacity(row.glowMat) > 0.004;
-  now.glowMayShow = effectsMayShow && isGlowing && since >= LYRIC_GLOW_DELAY;
+  state.glowMayShow = effectsMayShow && isGlowing && since >= LYRIC_GLOW_DELAY;
   if (row.glow) {
-    row.glow.visible = now.glowMayShow && row.renderGlowUploaded;
-    if (now.glowMayShow && !row.renderGlowUploaded) offerLyricReveal(row, 'glow', 200 + rank);
+    row.glow.visible = state.glowMayShow && row.renderGlowUploaded;
+    if (state.glowMayShow && !row.renderGlowUploaded) offerLyricReveal(row, 'glow', 200 + rank);
   }
 
   // Ahead of time: what the line will need that waits for its rows, then the whole song in its order.
-  if (pendingLine !== undefined && now.isInPendingWindow) {
-    offerNextLyricReveal(row, 4 + 4 * Math.abs((now.line ?? pendingLine) - pendingLine) + later);
+  if (pendingLine !== undefined && state.isInPendingWindow) {
+    offerNextLyricReveal(row, 4 + 4 * Math.abs((state.line ?? pendingLine) - pendingLine) + later);
   }
   if (data.trackPersistent && data.usesTrack && !awaitsTexts) {
     const line = Math.max(0, Math.round(givenNumber(row.lineIndex) ?? index));
@@ -516,75 +507,52 @@ function sendLyricTexture(texture?: THREE.Texture | null): void {
 /** Where the row eases to, how large and how strong. */
 function aimLyricRow(row: LyricRowLayer, index: number): void {
   const update = lyricRowUpdate;
-  const now = lyricRowNow;
-  const { isAnchor, delta, distance, focus } = now;
-  now.opacity = update.opacity * now.fade;
-  if (!now.isActive) now.opacity *= now.contextOpacity;
-  if (!isAnchor) now.opacity *= update.contextIntro;
-  now.depthFade = isAnchor ? 1 : now.fade * clampRange(1 - 0.055 * distance, 0.54, 1);
+  const state = lyricRowInTurn;
+  const { isAnchor, distance, focus } = state;
+  state.opacity = update.opacity * state.fade;
+  if (!state.isActive) state.opacity *= state.contextOpacity;
+  if (!isAnchor) state.opacity *= update.contextIntro;
+  state.depthFade = isAnchor ? 1 : state.fade * clampRange(1 - 0.055 * distance, 0.54, 1);
 
-  const drift = isAnchor ? 0 : update.drift;
-  now.y = drift * clampRange(0.7 + 0.1 * Math.abs(delta), 0.65, 1.2) - delta * update.lineStep;
-  now.z = lyricRowDepthZ(distance) - 0.18 * Math.abs(drift);
-  now.scale = lyricRowDepthScale(isAnchor ? 0 : distance);
-  if (row.isTranslation) aimLyricTranslation(row, index);
+  if (state.keepsPlace) {
+    state.y = row.baseY;
+    state.z = row.baseZ;
+    state.scale = row.baseScale;
+  } else {
+    poseLyricRow(state, row, index, update, distance, isAnchor, focus);
+  }
   if (update.lineRoom < Infinity) {
     const { textMin, textMax } = row.lineMask;
-    now.scale = Math.min(now.scale, update.lineRoom / (row.lineWorldW * (textMax - textMin)));
+    state.scale = Math.min(state.scale, update.lineRoom / (row.lineWorldW * (textMax - textMin)));
   }
   if (isAnchor || !update.floats) return;
-  const sway = Math.sin(0.68 * update.time + update.seed + 0.71 * now.virtualIndex);
-  now.scale *= 1 + sway * (update.style === 'float' ? 0.012 : 0.004) * update.motionBlend;
-}
-
-function aimLyricTranslation(row: LyricRowLayer, index: number): void {
-  const { shownVirtualIndex, lineStep, translationStep, scrollOffset, drift, usesTrack } = lyricRowUpdate;
-  const now = lyricRowNow;
-  if (now.keepsPlace) {
-    now.y = row.baseY;
-    now.z = row.baseZ;
-    now.scale = row.baseScale;
-    return;
-  }
-  now.y = lyricTranslationAnchoredY(
-    row,
-    index,
-    shownVirtualIndex,
-    lineStep,
-    translationStep,
-    scrollOffset,
-    drift,
-    now.isCurrentTranslation,
-    usesTrack,
-  );
-  now.z += 0.065 * now.focus;
-  now.scale *= clampRange(row.fontScale || 1, 0.72, 1.34) * (1 + 0.16 * now.focus);
+  const sway = Math.sin(0.68 * update.time + update.seed + 0.71 * state.virtualIndex);
+  state.scale *= 1 + sway * (update.style === 'float' ? 0.012 : 0.004) * update.motionBlend;
 }
 
 function moveLyricRowText(row: LyricRowLayer): void {
   const { jitterX, jitterY, glitchPulse, floats, ease, scrollsOn, slotStep, lineStep, renderBase } = lyricRowUpdate;
-  const now = lyricRowNow;
+  const state = lyricRowInTurn;
   const { mesh } = row;
   const { position } = mesh;
   const x = jitterX * forLyricRow(1, 0.82, 0.28);
-  const y = now.y + (floats ? jitterY * forLyricRow(1, 0.78, 0.24) : 0);
+  const y = state.y + (floats ? jitterY * forLyricRow(1, 0.78, 0.24) : 0);
   const longest = scrollsOn ? 0.66 * slotStep * lineStep : Infinity;
   position.x += (x - position.x) * (glitchPulse ? 0.48 : 0.13);
   position.y += clampRange((y - position.y) * ease, -longest, longest);
-  position.z += (now.z - position.z) * ease;
-  mesh.scale.setScalar(mesh.scale.x + (now.scale - mesh.scale.x) * ease);
+  position.z += (state.z - position.z) * ease;
+  mesh.scale.setScalar(mesh.scale.x + (state.scale - mesh.scale.x) * ease);
 
-  if (row.isTranslation) mesh.renderOrder = renderBase + 0.05 + (now.isCurrentTranslation ? 0.34 : 0.3 * now.focus);
-  else if (now.isActive) mesh.renderOrder = renderBase + 0.4;
-  else mesh.renderOrder = renderBase - 0.4 - 0.015 * Math.min(5.5, Math.abs(now.delta));
+  if (row.isTranslation) mesh.renderOrder = renderBase + 0.05 + (state.isCurrentTranslation ? 0.34 : 0.3 * state.focus);
+  else mesh.renderOrder = lyricLineRenderOrder(renderBase, state.isActive, state.delta);
   lightLyricRowText(row);
 }
 
 function lightLyricRowText(row: LyricRowLayer): void {
   const { usesTrack, awaitsTexts, justCommitted, ease, shownProgress, glitchPulse } = lyricRowUpdate;
-  const { isActive, textMayShow } = lyricRowNow;
+  const { isActive, textMayShow } = lyricRowInTurn;
   const isHidden = usesTrack && !(textMayShow && row.renderLineUploaded);
-  const target = isHidden ? 0 : lyricRowNow.opacity * lyricRowNow.depthFade;
+  const target = isHidden ? 0 : lyricRowInTurn.opacity * lyricRowInTurn.depthFade;
   let opacity = getLyricTextureMaterialOpacity(row.mat);
   opacity += (target - opacity) * ease;
   if (justCommitted && target > 0.001 && row.renderLineUploaded && opacity < 0.004) opacity = Math.min(target, 0.004);
@@ -607,22 +575,22 @@ function moveLyricRowReadability(row: LyricRowLayer): void {
   const { readability: plane, readabilityMat: mat, mesh } = row;
   if (!plane || !mat) return;
   const update = lyricRowUpdate;
-  const now = lyricRowNow;
+  const state = lyricRowInTurn;
   const { position, scale } = plane;
   const { ease } = update;
   const x = update.jitterX * forLyricRow(0.46, 0.4, 0.16);
-  const y = now.y + (update.floats ? update.jitterY * forLyricRow(0.4, 0.34, 0.12) : 0);
+  const y = state.y + (update.floats ? update.jitterY * forLyricRow(0.4, 0.34, 0.12) : 0);
   position.x += (x - position.x) * (update.glitchPulse ? 0.42 : 0.12);
   position.y = update.scrollsOn ? mesh.position.y : position.y + (y - position.y) * ease;
-  position.z += (now.z - 0.012 - position.z) * ease;
-  scale.setScalar(scale.x + (now.scale - scale.x) * ease);
+  position.z += (state.z + LYRIC_READABILITY_Z - position.z) * ease;
+  scale.setScalar(scale.x + (state.scale - scale.x) * ease);
   plane.renderOrder = mesh.renderOrder - 0.04;
 
   setLyricTextureMaterialColor(mat, update.readabilityColor);
-  const isHidden = update.usesTrack && !(now.readabilityMayShow && row.renderReadabilityUploaded);
-  const mix = row.isTranslation ? 0.46 + 0.18 * now.focus : now.isActive ? 0.74 : 0.52;
+  const isHidden = update.usesTrack && !(state.readabilityMayShow && row.renderReadabilityUploaded);
+  const mix = row.isTranslation ? 0.46 + 0.18 * state.focus : state.isActive ? 0.74 : 0.52;
   const boost = 1 + update.adapt * forLyricRow(0.86, 0.62, 0.46);
-  const target = isHidden ? 0 : now.opacity * update.readability * mix * boost * now.depthFade;
+  const target = isHidden ? 0 : state.opacity * update.readability * mix * boost * state.depthFade;
   const opacity = getLyricTextureMaterialOpacity(mat);
   setLyricTextureMaterialOpacity(mat, update.awaitsTexts ? 0 : opacity + (target - opacity) * ease);
 }
@@ -631,24 +599,24 @@ function moveLyricRowGlow(row: LyricRowLayer): void {
   const { glow: plane, glowMat: mat, mesh } = row;
   if (!plane || !mat) return;
   const update = lyricRowUpdate;
-  const now = lyricRowNow;
+  const state = lyricRowInTurn;
   const { position, scale } = plane;
-  const sticks = update.scrollsOn || update.previewMotionLock || now.isAnchor || now.focus > 0.001;
+  const sticks = update.scrollsOn || update.previewMotionLock || state.isAnchor || state.focus > 0.001;
   const ease = sticks ? 1 : Math.max(update.ease, 0.22);
   const easeX = sticks ? 1 : update.glitchPulse ? 0.52 : Math.max(ease, 0.26);
   position.x += (mesh.position.x - position.x) * easeX;
   position.y += (mesh.position.y - position.y) * ease;
-  position.z += (mesh.position.z - 0.03 - position.z) * ease;
+  position.z += (mesh.position.z + LYRIC_GLOW_Z - position.z) * ease;
   scale.setScalar(scale.x + (mesh.scale.x - scale.x) * ease);
-  plane.renderOrder = update.renderBase - (row.isTranslation ? 0.02 : 0.52);
+  plane.renderOrder = lyricGlowRenderOrder(update.renderBase, row.isTranslation);
 
   const beat = update.rowGlowBeat;
-  const other = row.isTranslation ? (0.3 + 0.06 * beat) * now.focus : 0;
+  const other = row.isTranslation ? (0.3 + 0.06 * beat) * state.focus : 0;
   const strength = update.rowGlow * forLyricRow(1 + 0.46 * beat, 0.46 + 0.08 * beat, other) * (1 - 0.3 * update.adapt);
-  const isHidden = update.usesTrack && !(now.glowMayShow && row.renderGlowUploaded);
-  const target = isHidden ? 0 : now.opacity * strength * now.depthFade;
+  const isHidden = update.usesTrack && !(state.glowMayShow && row.renderGlowUploaded);
+  const target = isHidden ? 0 : state.opacity * strength * state.depthFade;
   let opacity = getLyricTextureMaterialOpacity(mat);
   opacity += (target - opacity) * (target > opacity ? 0.2 : 0.34);
-  if (update.awaitsTexts || (!now.isActive && opacity < 0.004)) opacity = 0;
+  if (update.awaitsTexts || (!state.isActive && opacity < 0.004)) opacity = 0;
   setLyricTextureMaterialOpacity(mat, opacity);
 }

@@ -56,12 +56,12 @@ function runStageLyricFullTrackWarmup(reason: StageLyricPrewarmReason = 'track-r
   if (growShownStageLyricTrack(reason)) return;
   // The page that shows first comes before the whole.
   if (stageLyricLightweightPrewarmAwaitingTakeover()) {
-    queueStageLyricFullTrackWarmupRetry(reason, 140);
+    queueStageLyricFullTrackWarmupRetry(reason);
     return;
   }
   const severalLines = stageLyricMultiLineWarmupLoad();
   const request = () => {
-    if (stageLyricLightweightPrewarmAwaitingTakeover()) queueStageLyricFullTrackWarmupRetry(reason, 140);
+    if (stageLyricLightweightPrewarmAwaitingTakeover()) queueStageLyricFullTrackWarmupRetry(reason);
     else scheduleStageLyricPrewarm(reason, severalLines ? 96 : 24);
   };
   if (!severalLines || !hasIdleCallbacks()) {

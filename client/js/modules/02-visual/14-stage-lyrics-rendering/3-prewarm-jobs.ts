@@ -47,6 +47,7 @@ const STAGE_LYRIC_FIRST_PAINT_REASONS = [
 ] as const;
 // A request replaces a waiting one that would begin more than this much later.
 const STAGE_LYRIC_SOONER_MS = 8;
+/** What a build may take of a frame. A longer slice is followed by a pause. */
 const STAGE_LYRIC_SLICE_MS = 4.2;
 /** Within this time, a slice of a single line begins another phase: many are tiny. */
 const STAGE_LYRIC_LINE_PHASES_MS = 3;

@@ -29,11 +29,9 @@ type StageLyricRowPlace = Pick<LyricRowLayer, 'isTranslation' | 'lineIndex' | 'p
 
 /** The planes behind a row's text. */
 const STAGE_LYRIC_ROW_EFFECTS = [
-  { plane: 'readability', material: 'readabilityMat', uploaded: 'renderReadabilityUploaded', z: -0.012 },
-  { plane: 'glow', material: 'glowMat', uploaded: 'renderGlowUploaded', z: -0.03 },
+  { plane: 'readability', material: 'readabilityMat', uploaded: 'renderReadabilityUploaded', z: LYRIC_READABILITY_Z },
+  { plane: 'glow', material: 'glowMat', uploaded: 'renderGlowUploaded', z: LYRIC_GLOW_Z },
 ] as const;
-// A slice this long is followed by a pause.
-const STAGE_LYRIC_RESIDENT_SLICE_MS = 4.2;
 const STAGE_LYRIC_DEMAND_PAUSE_MS = 48;
 
 var stageLyricResidentBuild = { job: null as StageLyricResidentJob | null, timer: 0, raf: 0, token: 0 };
@@ -196,7 +194,7 @@ function runStageLyricResidentBuild(job: StageLyricResidentJob): void {
     scheduleStageLyricResidentBuildWork(job, 12);
     return;
   }
-  const [phases, budgetMs] = textOnly ? [8, 2.8] : interactive ? [5, 3.4] : [2, STAGE_LYRIC_RESIDENT_SLICE_MS];
+  const [phases, budgetMs] = textOnly ? [8, 2.8] : interactive ? [5, 3.4] : [2, STAGE_LYRIC_SLICE_MS];
   const start = stageLyricNowMs();
   let done: boolean;
   try {
@@ -210,7 +208,7 @@ function runStageLyricResidentBuild(job: StageLyricResidentJob): void {
     job.joinedRows = state.rows.length;
     mergeStageLyricResidentBundle(job.mesh, { rows: [...state.rows] });
   }
-  const isLong = stageLyricNowMs() - start >= STAGE_LYRIC_RESIDENT_SLICE_MS;
+  const isLong = stageLyricNowMs() - start >= STAGE_LYRIC_SLICE_MS;
   // After a long slice, the rows join the track in one of their own.
   if (done && !isLong) finishStageLyricResidentBuild(job);
   else scheduleStageLyricResidentBuildWork(job, isLong ? 8 : 0);
@@ -390,7 +388,7 @@ function alignStageLyricResidentEffectToRow(row: LyricRowLayer, effect: THREE.Ob
 
 /** The scroll position on the screen, which the rows ease toward the wanted one: the median of the lines' own. */
 function stageLyricResidentDisplayedScrollOffset(data: LyricMeshData, fallbackOffset: number): number {
-  const step = clampRange(data.lineWorldStep || 0.38, 0.2, 0.94);
+  const step = lyricMeshLineStep(data);
   const { rowLayers } = data;
   if (!rowLayers?.length) return fallbackOffset;
   if (rowLayers.length > stageLyricScrollSamples.length)
@@ -426,21 +424,21 @@ function primeStageLyricResidentRowTransform(
 ): void {
   if (!row.mesh) return;
   const { targetLineIndex, targetVirtualIndex, scrollOffset } = snapshot;
-  const step = clampRange(data.lineWorldStep || 0.38, 0.2, 0.94);
   const isTarget = stageLyricResidentRowLine(row) === targetLineIndex;
-  let distance = Math.abs(row.virtualIndex - scrollOffset);
-  let y = (scrollOffset - row.virtualIndex) * step;
-  let size = 1;
-  if (row.isTranslation) {
-    const parent = row.parentIndex ?? row.lineIndex;
-    if (parent !== undefined) distance = Math.abs(lyricPrimaryVirtualIndex(parent) - scrollOffset);
-    const gap = clampRange(data.translationLineStepWorld || step, 0.2, 0.78);
-    y = lyricTranslationAnchoredY(row, 0, targetVirtualIndex, step, gap, scrollOffset, 0, isTarget, true);
-    size = clampRange(row.fontScale || 1, 0.72, 1.34) * (isTarget ? 1.16 : 1);
-  }
-  const depth = Math.min(5.5, distance);
-  row.mesh.position.set(0, y, 0.055 - 0.145 * depth ** 1.06 + (row.isTranslation && isTarget ? 0.065 : 0));
-  row.mesh.scale.setScalar(size * (isTarget ? 1 : clampRange(1 - 0.026 * depth, 0.84, 1.02)));
+  const ownLine = row.isTranslation ? (row.parentIndex ?? row.lineIndex) : undefined;
+  const place = ownLine === undefined ? row.virtualIndex : lyricPrimaryVirtualIndex(ownLine);
+  const view: LyricRowView = {
+    shownVirtualIndex: targetVirtualIndex,
+    scrollOffset,
+    lineStep: lyricMeshLineStep(data),
+    translationStep: lyricMeshTranslationStep(data),
+    drift: 0,
+    usesTrack: true,
+  };
+  const pose = { y: 0, z: 0, scale: 1 };
+  poseLyricRow(pose, row, 0, view, Math.abs(place - scrollOffset), isTarget, isTarget ? 1 : 0);
+  row.mesh.position.set(0, pose.y, pose.z);
+  row.mesh.scale.setScalar(pose.scale);
   for (const { plane, z } of STAGE_LYRIC_ROW_EFFECTS) {
     const effect = row[plane];
     if (effect) alignStageLyricResidentEffectToRow(row, effect, z);

@@ -218,11 +218,6 @@ function tickCurrentLyricMesh(mesh: LyricMesh, phase: number): void {
   tickLyricSparks(state, solar);
 }
 
-/** World height from one line to the next. */
-function lyricMeshLineStep(data: LyricMeshData): number {
-  return clampRange(data.lineWorldStep || stageLyricFrame.motion.slide, 0.2, 0.94);
-}
-
 function placeCurrentLyricMesh(mesh: LyricMesh, phase: number): void {
   const { time, floatAmp, previewMotionLock, skullMouth } = stageLyricFrame;
   if (previewMotionLock) {
