@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import { openPlayer } from './player';
 
 // The markup and its styles alone, without the program: panels are opened by their state classes, as scripts do it.
 const screens: Record<string, { open: Record<string, string>; apart: string[] }> = {
@@ -68,3 +69,20 @@ for (const [width, height] of [
     }
   });
 }
+
+test('every operation that the page calls from its markup is there', async ({ page }) => {
+  await openPlayer(page);
+  const calls = await page.evaluate(() => {
+    const names = new Set<string>();
+    for (const element of document.querySelectorAll('*')) {
+      for (const { name, value } of element.attributes) {
+        if (!name.startsWith('on')) continue;
+        for (const [, called] of value.matchAll(/(?<![.\w$])(?!(?:if|for|while|switch)\b)([\w$]+)\s*\(/g))
+          names.add(called!);
+      }
+    }
+    return [...names].map(name => [name, typeof (window as unknown as Record<string, unknown>)[name]]);
+  });
+  expect(calls.length).toBeGreaterThan(100);
+  expect(calls.filter(([, type]) => type !== 'function')).toEqual([]);
+});

@@ -56,28 +56,43 @@ function bindColorLabControls(): void {}
 function bindColorLabPicker(_picker: HTMLInputElement): void {}
 function bindColorLabRows(): void {}
 function bindHotkeySettings(): void {}
+function cancelCustomBackgroundCropModal(): void {}
 function cancelLocalBeatAnalysis(..._: unknown[]): void {}
+function chooseVorlaneCacheRoot(): void {}
+function chooseWallpaperEngineDirectory(): void {}
+function chooseWallpaperEngineProjectFile(): void {}
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
+function clearCustomBackgroundImage(): void {}
+function clearHomeDashboardVideo(): void {}
 function clearSkullPresetResidue(..._: unknown[]): void {}
+function closeColorLab(): void {}
 function closeLocalBeatModal(..._: unknown[]): void {}
 function closeLoginModal(..._: unknown[]): void {}
 function closeUpdatePanel(..._: unknown[]): void {}
 function closeUploadTip(..._: unknown[]): void {}
 function closeUserModal(..._: unknown[]): void {}
+function closeVisualGuide(_markSeen?: boolean): void {}
+function closeWallpaperEngineLibrary(): void {}
+function closeWallpaperEngineProjectDetails(): void {}
+function commitCustomBackgroundCropModal(): void {}
+function confirmCookieExportPrompt(): void {}
 function customBackgroundUsesAlbumCover(..._: unknown[]): boolean {
   return false;
 }
+function deactivateWallpaperEngineBackground(): void {}
 function desktopInteractionHotkeyHint(): string {
   return '';
 }
 function desktopWallpaperErrorLabel(_error: unknown): string {
   return '无法进入完整桌面模式';
 }
+function dismissCookieExportPrompt(_confirmed?: boolean): void {}
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function goHome(..._: unknown[]): void {}
 function handleConfiguredLocalHotkey(..._: unknown[]): boolean {
   return false;
 }
+function homeDashboardNextReview(): void {}
 function idleGuidePointerDown(..._: unknown[]): void {}
 function idleGuidePointerLeave(..._: unknown[]): void {}
 function idleGuidePointerMove(..._: unknown[]): void {}
@@ -88,11 +103,13 @@ function initUpdatePreview(..._: unknown[]): void {}
 function isSkullShelfCompositionActive(..._: unknown[]): boolean {
   return false;
 }
+function launchWallpaperEngineProjectDetails(_target: string): void {}
 function liftFxFloatingPopups(): void {}
 function loadHomeDiscover(..._: unknown[]): Promise<void> {
   return Promise.resolve();
 }
 function loadSkullParticleAsset(..._: unknown[]): void {}
+function logoutAllAccountsAndResetEasterEgg(): void {}
 function maybeRunStartupLoginGuide(..._: unknown[]): boolean {
   return false;
 }
@@ -100,12 +117,26 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
   return false;
 }
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
+function nextVisualGuideStep(): void {}
 function noteTamskethAutoMixOutgoingEnded(..._: unknown[]): void {}
 function notifyDesktopLyricsBeatMapReady(..._: unknown[]): void {}
+function openCustomBackgroundCropModal(): void {}
+function openHomeDashboardCharts(): void {}
+function openHomeDashboardLibrary(): void {}
+function openHomeDashboardRadio(): void {}
+function openHomeDashboardVideoPicker(): void {}
+function openHomeInsight(): void {}
+function openHomePlayerConsole(): void {}
 /** Asks how to analyse a local file that has no beat map. */
 function openLocalBeatModal(_song: Song, _audioUrl: string): void {}
 function openProviderLogin(..._: unknown[]): void {}
+function openProviderWebLogin(): void {}
+function openUpdatePanel(): void {}
+function openWallpaperEngineLibrary(): void {}
 function placeFxFloatingPanel(..._: unknown[]): void {}
+function playHomeDaily(): void {}
+function playHomeNextFromDock(): void {}
+function playHomeRecent(): void {}
 function prewarmHomeWallpaperPreview(..._: unknown[]): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
@@ -114,14 +145,33 @@ function readHotkeySettings(..._: unknown[]): any {
   return {};
 }
 function refreshSonicAudioMonitorUi(): void {}
+function refreshVorlaneCacheSettings(): void {}
+function refreshWallpaperEngineLibrary(): void {}
 function renderHomeDiscover(..._: unknown[]): void {}
 function renderUserFxArchives(): void {}
 function repositionFxFloatingPanels(): void {}
+function resetCustomBackgroundColor(): void {}
+function resetCustomBackgroundCropInModal(): void {}
+function resetHomeAccentColor(): void {}
+function resetHomeIconColor(): void {}
+function resetShelfAccentColor(): void {}
 function resetSkullPresetView(..._: unknown[]): void {}
+function resetSonicGroundColor(_key: string): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
+function resetUiAccentColor(): void {}
+function resetVisualIconColor(): void {}
+function resetVisualTintColor(): void {}
+function restartVorlaneForCachePath(): void {}
+function restoreHiddenWallpaperEngineItems(): void {}
+function resumeHomeDashboardPlayback(): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function scheduleTamskethAutoMixPrepare(..._: unknown[]): void {}
+function scheduleWallpaperEngineLibraryRender(): void {}
+function selectLocalBeatMode(_mode: string): void {}
+function selectLoginMode(_mode: string): void {}
+function selectLoginProviderNode(_provider: string): void {}
+function sendNeteasePhoneCaptcha(): void {}
 function setCamMode(_mode: string): void {}
 function setCustomBackgroundColor(_color: string, _silent?: boolean, _custom?: boolean): void {}
 function setForegroundFpsMode(_mode: string): void {}
@@ -143,6 +193,8 @@ function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}
 function setSonicGroundColor(_key: string, _color: string, _silent?: boolean): void {}
 function setSonicWorkshopRegionColorFromPicker(_region: string, _color: string, _silent?: boolean): void {}
+function setSonicWorkshopRegionColorMode(_region: string, _mode: string, _silent?: boolean): void {}
+function setSonicWorkshopTheme(_theme: string): void {}
 function setUiAccentColor(_color: string, _silent?: boolean): void {}
 function setVisualIconColor(_color: string, _silent?: boolean): void {}
 function setVisualTintAuto(..._: unknown[]): void {}
@@ -161,8 +213,15 @@ function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
 }
 function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
+function skipLoginAndFocusSearch(): void {}
 function sonicAudioNormalizeFx(_settings?: FxSettings): void {}
+function startLocalBeatAnalysis(): void {}
+function startUpdatePreviewDownload(): void {}
+function startVisualGuide(_opts?: { manual?: boolean }): void {}
 function stepSonicAudioMonitor(..._: unknown[]): void {}
+function submitNeteasePhoneLogin(): void {}
+function submitQQCookieLogin(): void {}
+function submitTamskethFeedback(_score: number): void {}
 function switchPlaybackVisualToNadri(..._: unknown[]): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
 function syncSkullParticleColors(..._: unknown[]): void {}
@@ -170,8 +229,11 @@ function tamskethAutoMixPostSwitchDelay(..._: unknown[]): number {
   return 0;
 }
 function tickTamskethAutoMix(..._: unknown[]): void {}
+function toggleCustomBackgroundAlbumCover(): void {}
 function toggleFullscreen(..._: unknown[]): void {}
 function toggleImmersiveMode(..._: unknown[]): void {}
+function toggleQQCookiePanel(): void {}
+function toggleTamskethAutoMix(): void {}
 function updateCustomBackgroundControls(..._: unknown[]): void {}
 function updateDesktopLyricsFpsControls(): void {}
 function updateDevelopmentFxControls(): void {}
