@@ -107,7 +107,7 @@ function setPreset(p: unknown, opts: PresetSwitchOptions = {}) {
 
   if (changed && !opts.skipTransition) triggerPresetParticleTransition(previous, preset);
   if (changed && !opts.preserveCamera) {
-    if (preset === 5) {
+    if (preset === STAR_RIVER_PRESET_INDEX) {
       captureCurrentOrbitAsBaseline();
       requestStageLyricCameraSnap(12);
     } else {
@@ -123,7 +123,7 @@ function setPreset(p: unknown, opts: PresetSwitchOptions = {}) {
 }
 
 function presetPulse(preset: number) {
-  if (preset === 5) return GALAXY_PULSE;
+  if (preset === STAR_RIVER_PRESET_INDEX) return GALAXY_PULSE;
   return preset >= 4 ? CALM_PULSE : SHEET_PULSE;
 }
 

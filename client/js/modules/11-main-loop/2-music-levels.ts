@@ -221,7 +221,7 @@ function updateBandOutputs() {
     treble = Math.min(0.62, smoothTreb * 1.2) * intensity;
   } else {
     // These forms show the bands as rings: each band loses what its neighbours hold of it.
-    const calm = preset === 5;
+    const calm = preset === STAR_RIVER_PRESET_INDEX;
     const ringBass =
       smoothBass * (calm ? 1.1 : 1.58) + beatPulse * (calm ? 0.18 : 0.42) - smoothMid * 0.16 - smoothTreb * 0.06;
     const ringMid = smoothMid * (calm ? 1.16 : 1.82) - smoothBass * 0.14 - smoothTreb * 0.07;

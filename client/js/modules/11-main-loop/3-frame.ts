@@ -121,7 +121,8 @@ function drawFullFrame(now: number, dt: number) {
   markFrameStage('camera.update');
 
   tickGestureRotation(dt);
-  const riverMuted = (fx.preset === 5 || fx.preset === SONIC_PRESET_INDEX) && !fx.backgroundStarRiver;
+  const riverMuted =
+    (fx.preset === STAR_RIVER_PRESET_INDEX || fx.preset === SONIC_PRESET_INDEX) && !fx.backgroundStarRiver;
   const coverShown = !skull && !workshop && !riverMuted;
   showCoverLayers(coverShown, coverShown && fx.bloom && fx.bloomStrength > 0.01, !skull && !workshop);
   turnCoverLayers();

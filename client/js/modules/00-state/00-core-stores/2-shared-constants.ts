@@ -2,6 +2,8 @@
 
 /** The last entry of `presetMeta`. */
 const MAX_VISUAL_PRESET_INDEX = 8;
+/** The galaxy of particles that fills the view. */
+const STAR_RIVER_PRESET_INDEX = 5;
 /** The sound terrain. */
 const SONIC_PRESET_INDEX = 7;
 /** The embedded wallpaper page. */

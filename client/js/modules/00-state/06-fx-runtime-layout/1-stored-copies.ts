@@ -15,7 +15,7 @@ function readCurrentFxAutosaveRaw(): CurrentFxAutosavePayload {
 function readCurrentFxAutosave(): CurrentFxAutosavePayload {
   const payload = { ...readCurrentFxAutosaveRaw() };
   if (payload.visualPresetSchema !== VISUAL_PRESET_SCHEMA && fxFields.preset.read(payload.preset, payload) === 3) {
-    payload.preset = 5;
+    payload.preset = STAR_RIVER_PRESET_INDEX;
   }
   if (payload.desktopLyricsSchema !== DESKTOP_LYRICS_SCHEMA) {
     const { desktopLyricsClickThrough, desktopLyricsCinema, desktopLyricsHighlight, desktopLyricsFps } = fxDefaults;

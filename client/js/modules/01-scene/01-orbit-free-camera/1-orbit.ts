@@ -80,7 +80,7 @@ function defaultOrbitStateForPreset(preset: number): Readonly<OrbitPose> {
  * the view it's entered with.
  */
 function applyPresetOrbitBaseline(preset: number, options: { syncCurrent?: boolean } = {}) {
-  if (preset === 5) return false;
+  if (preset === STAR_RIVER_PRESET_INDEX) return false;
   const { theta, phi, radius } = defaultOrbitStateForPreset(preset);
   setOrbitBaseline(theta, phi, radius, options.syncCurrent);
   return true;

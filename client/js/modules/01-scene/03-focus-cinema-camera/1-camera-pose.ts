@@ -272,7 +272,7 @@ function requestStageLyricCameraSnap(frames?: number) {
 
 /** The star river fills the view: the camera turns to the shelf only a little. */
 function shouldUseWallpaperSafeShelfCamera() {
-  return fx.preset === 5;
+  return fx.preset === STAR_RIVER_PRESET_INDEX;
 }
 
 /** The skull has a camera of its own. */

@@ -129,7 +129,7 @@ function readArchiveSetting(raw: any, key: FxKey | 'visualPresetSchema'): unknow
   switch (key) {
     case 'preset': {
       const preset = field.read(value, raw);
-      return preset === 3 && raw.visualPresetSchema !== VISUAL_PRESET_SCHEMA ? 5 : preset;
+      return preset === 3 && raw.visualPresetSchema !== VISUAL_PRESET_SCHEMA ? STAR_RIVER_PRESET_INDEX : preset;
     }
     case 'backgroundColorMode':
       return raw.backgroundColorMode === 'custom' || raw.backgroundColorCustom ? 'custom' : 'cover';
