@@ -298,10 +298,7 @@ function loadListenStatsState(): ListenStats {
   // Artists can be called anything, "constructor" too: the maps have no prototype.
   const mapOf = <T>(stored: unknown): Record<string, T> =>
     Object.assign(Object.create(null), stored && typeof stored === 'object' && !Array.isArray(stored) ? stored : {});
-  let stored: any = null;
-  try {
-    stored = JSON.parse(localStorage.getItem(HOME_LISTEN_STATS_KEY) ?? 'null');
-  } catch {} // broken statistics start anew
+  const stored = readStoredJson(HOME_LISTEN_STATS_KEY); // broken statistics start anew
   return {
     history: Array.isArray(stored?.history) ? trimListenHistory(stored.history) : [],
     songs: mapOf(stored?.songs),
@@ -364,19 +361,16 @@ function recordListenRollupV2(record: ListenRecord): void {
 }
 
 function loadListenRollupV2(): ListenRollup {
-  try {
-    const stored = JSON.parse(localStorage.getItem(HOME_LISTEN_ROLLUP_V2_KEY) ?? 'null');
-    const { daily } = stored;
-    return {
-      version: 2,
-      totalListenMs: Math.max(0, Number(stored.totalListenMs) || 0),
-      sessions: Math.max(0, Number(stored.sessions) || 0),
-      daily: daily && typeof daily === 'object' && !Array.isArray(daily) ? daily : {},
-      updatedAt: Number(stored.updatedAt) || 0,
-    };
-  } catch {
-    return emptyListenRollupV2();
-  }
+  const stored = readStoredJson(HOME_LISTEN_ROLLUP_V2_KEY);
+  if (!stored) return emptyListenRollupV2();
+  const { daily } = stored;
+  return {
+    version: 2,
+    totalListenMs: Math.max(0, Number(stored.totalListenMs) || 0),
+    sessions: Math.max(0, Number(stored.sessions) || 0),
+    daily: daily && typeof daily === 'object' && !Array.isArray(daily) ? daily : {},
+    updatedAt: Number(stored.updatedAt) || 0,
+  };
 }
 
 function emptyListenRollupV2(): ListenRollup {

@@ -134,12 +134,8 @@ function currentPlaybackPosition(song: Song, key: string): { currentTime: number
 }
 
 function readLastPlaybackSnapshot(): LastPlaybackSnapshot | null {
-  try {
-    const stored = JSON.parse(localStorage.getItem(LAST_PLAYBACK_STORE_KEY) ?? 'null');
-    return stored?.version === 1 && stored.current ? stored : null;
-  } catch {
-    return null;
-  }
+  const stored = readStoredJson(LAST_PLAYBACK_STORE_KEY);
+  return stored?.version === 1 && stored.current ? stored : null;
 }
 
 // ---- Restoring ----

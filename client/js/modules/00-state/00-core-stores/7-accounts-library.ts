@@ -113,64 +113,21 @@ var loginStatus: ProviderLoginStatus = {
   isSvip: false,
   vipLabel: '无VIP',
 };
-var qqLoginStatus: ProviderLoginStatus = {
-  provider: 'qq',
-  loggedIn: false,
-  preview: false,
-  nickname: 'QQ 音乐',
-  userId: '',
-  avatar: '',
-  vipType: 0,
-  vipLevel: 'none',
-  isVip: false,
-  isSvip: false,
-};
-var kugouLoginStatus: ProviderLoginStatus = {
-  provider: 'kugou',
-  loggedIn: false,
-  preview: false,
-  nickname: '酷狗音乐',
-  userId: '',
-  avatar: '',
-  vipType: 0,
-  vipLevel: 'none',
-  isVip: false,
-  isSvip: false,
-  playbackKeyReady: false,
-};
-var qishuiLoginStatus: ProviderLoginStatus = {
-  provider: 'qishui',
-  loggedIn: false,
+var qqLoginStatus = signedOutStatus('qq', 'QQ 音乐');
+var kugouLoginStatus = signedOutStatus('kugou', '酷狗音乐', { playbackKeyReady: false });
+var qishuiLoginStatus = signedOutStatus('qishui', '汽水音乐', {
   configured: false,
-  preview: false,
-  nickname: '汽水音乐',
-  userId: '',
-  avatar: '',
-  vipType: 0,
-  vipLevel: 'none',
-  isVip: false,
-  isSvip: false,
   playbackKeyReady: false,
   playbackMode: 'recommend-match',
-};
-var spotifyLoginStatus: ProviderLoginStatus = {
-  provider: 'spotify',
-  loggedIn: false,
+});
+var spotifyLoginStatus = signedOutStatus('spotify', 'Spotify', {
   configured: false,
   oauthConfigured: false,
   oauthMissing: [],
-  preview: false,
-  nickname: 'Spotify',
-  userId: '',
-  avatar: '',
   product: '',
-  vipType: 0,
-  vipLevel: 'none',
-  isVip: false,
-  isSvip: false,
   playbackKeyReady: false,
   playbackMode: 'recommend-match',
-};
+});
 
 /** The service that the sign-in dialog shows. */
 var loginProvider = 'netease';
@@ -233,3 +190,12 @@ var podcastResults: PodcastRadio[] = [];
 var podcastPrograms: Song[] = [];
 /** The podcast whose programmes the search shows. */
 var podcastCurrentRadio: PodcastRadio | null = null;
+
+function signedOutStatus(
+  provider: string,
+  nickname: string,
+  more: Partial<ProviderLoginStatus> = {},
+): ProviderLoginStatus {
+  const none = { userId: '', avatar: '', vipType: 0, vipLevel: 'none', isVip: false, isSvip: false };
+  return { provider, loggedIn: false, preview: false, nickname, ...none, ...more };
+}

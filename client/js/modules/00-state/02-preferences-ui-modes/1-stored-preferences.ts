@@ -22,13 +22,18 @@ function savePreferenceText(key: string, text: string) {
   } catch {}
 }
 
+/** Null when nothing is stored or it can't be read. */
+function readStoredJson(key: string): any {
+  try {
+    return JSON.parse(readPreferenceText(key) || 'null');
+  } catch {
+    return null;
+  }
+}
+
 /** The fields of a stored JSON record; none when there's no readable one. */
 function readStoredEntries(key: string): [string, any][] {
-  try {
-    return Object.entries(JSON.parse(localStorage.getItem(key) || '{}') ?? {});
-  } catch {
-    return [];
-  }
+  return Object.entries(readStoredJson(key) ?? {});
 }
 
 /** Stored switches are "1" or "0". */
@@ -65,10 +70,7 @@ function normalizeAudioFadeMs(value: unknown, fallback: number) {
 
 /** The stored durations, or the player's own. */
 function readAudioFadePreference() {
-  let stored: any;
-  try {
-    stored = JSON.parse(readPreferenceText(AUDIO_FADE_STORE_KEY) ?? 'null');
-  } catch {}
+  const stored = readStoredJson(AUDIO_FADE_STORE_KEY);
   return {
     fadeInMs: normalizeAudioFadeMs(stored?.fadeInMs, 460),
     fadeOutMs: normalizeAudioFadeMs(stored?.fadeOutMs, 420),

@@ -93,12 +93,7 @@ function shouldSuppressFullscreenDiyPeek() {
 /** Shows the fullscreen button while the pointer is near the account pill or the button itself. */
 function updateFullscreenDiyPeekFromPointer(x: number, y: number) {
   const { classList } = document.body;
-  const fullscreen =
-    desktopRuntimeState.fullscreen ||
-    desktopFullscreenActive ||
-    !!document.fullscreenElement ||
-    classList.contains('desktop-fullscreen');
-  if (!fullscreen || immersiveMode || shouldSuppressFullscreenDiyPeek()) {
+  if (!isPlayerFullscreen() || immersiveMode || shouldSuppressFullscreenDiyPeek()) {
     classList.toggle('fullscreen-diy-peek', false);
     return;
   }

@@ -56,7 +56,7 @@ function defaultFreeCameraState(): FreeCameraState {
 function readFreeCameraState() {
   const state = defaultFreeCameraState();
   try {
-    const stored = JSON.parse(readPreferenceText(FREE_CAMERA_STORE_KEY) || '{}');
+    const stored = readStoredJson(FREE_CAMERA_STORE_KEY) ?? {};
     const { position } = stored;
     if (position) {
       state.position.set(

@@ -1,6 +1,15 @@
 // The cover particles' programs. One vertex program serves all presets and both copies of the field; the copy for the
 // bloom defines BLOOM and draws larger, softer points.
 
+const PARTICLE_VARYINGS = `varying vec3 vColor;
+varying float vBright;
+varying float vRipple;
+varying float vEdgeBoost;
+varying float vAlpha;
+// The luminance before grading: what is black in the cover stays black.
+varying float vSourceLum;
+`;
+
 const PARTICLE_VERTEX_SHADER = `
 precision highp float;
 precision highp int;
@@ -22,14 +31,7 @@ uniform int uRippleCount;
 uniform vec2 uMouseXY, uHandXY;
 uniform float uMouseActive, uHandActive, uGestureGrip, uPixel, uLoading;
 
-varying vec3 vColor;
-varying float vBright;
-varying float vRipple;
-varying float vEdgeBoost;
-varying float vAlpha;
-// The luminance before grading: what is black in the cover stays black.
-varying float vSourceLum;
-
+${PARTICLE_VARYINGS}
 // The strongest wave that lifts this point.
 float wave = 0.0;
 
@@ -193,13 +195,7 @@ precision highp float;
 uniform sampler2D uDotTex;
 uniform float uAlpha, uParticleDim;
 
-varying vec3 vColor;
-varying float vBright;
-varying float vRipple;
-varying float vEdgeBoost;
-varying float vAlpha;
-varying float vSourceLum;
-${SHADER_COLOR}
+${PARTICLE_VARYINGS}${SHADER_COLOR}
 void main() {
   float spot = texture2D(uDotTex, gl_PointCoord).a;
   if (spot < 0.02) discard;
@@ -224,13 +220,7 @@ precision highp float;
 uniform sampler2D uDotTex;
 uniform float uAlpha, uParticleDim, uBloomStrength;
 
-varying vec3 vColor;
-varying float vBright;
-varying float vRipple;
-varying float vEdgeBoost;
-varying float vAlpha;
-varying float vSourceLum;
-${SHADER_COLOR}
+${PARTICLE_VARYINGS}${SHADER_COLOR}
 void main() {
   float spot = texture2D(uDotTex, gl_PointCoord).a;
   if (spot < 0.01) discard;

@@ -99,14 +99,10 @@ function normalizeCustomLyricFontRecord(raw: any): CustomLyricFontRecord | null 
 
 /** Valid ones only. */
 function readCustomLyricFonts(): CustomLyricFontRecord[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(CUSTOM_LYRIC_FONT_STORE_KEY) || '[]');
-    if (!Array.isArray(stored)) return [];
-    const fonts = stored.map(normalizeCustomLyricFontRecord).filter(font => font !== null);
-    return fonts.slice(0, CUSTOM_LYRIC_FONT_MAX_COUNT);
-  } catch {
-    return [];
-  }
+  const stored: unknown = readStoredJson(CUSTOM_LYRIC_FONT_STORE_KEY);
+  if (!Array.isArray(stored)) return [];
+  const fonts = stored.map(normalizeCustomLyricFontRecord).filter(font => font !== null);
+  return fonts.slice(0, CUSTOM_LYRIC_FONT_MAX_COUNT);
 }
 
 /** False when they don't fit into the storage. */

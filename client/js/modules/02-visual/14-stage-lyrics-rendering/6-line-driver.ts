@@ -150,6 +150,11 @@ function retireCurrentStageLyricForIdle(): void {
   if (!mesh) return;
   mesh.userData.age = 0;
   stageLyrics.outgoing.push(mesh);
+  forgetCurrentStageLyric();
+}
+
+/** Its mesh belongs to the caller. */
+function forgetCurrentStageLyric(): void {
   stageLyrics.current = null;
   stageLyrics.currentIdx = -1;
   stageLyrics.currentText = '';

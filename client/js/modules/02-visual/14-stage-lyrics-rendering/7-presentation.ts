@@ -93,11 +93,7 @@ function clearStageLyrics(): void {
   clearStageLyricWarmup();
 
   disposeLyricMesh(stageLyrics.current);
-  stageLyrics.current = null;
-  stageLyrics.currentIdx = -1;
-  stageLyrics.currentText = '';
-  stageLyrics.currentDisplayKey = '';
-  stageLyrics.currentPayload = null;
+  forgetCurrentStageLyric();
   stageLyrics.renderSignature = '';
   stageLyrics.transitionLineStep = 0;
   while (stageLyrics.outgoing.length) disposeLyricMesh(stageLyrics.outgoing.pop());

@@ -50,20 +50,12 @@ function readAudioOutputDevicePreference(): string {
 }
 
 function readAudioOutputMirrorPreference(): string[] {
-  return normalizeAudioOutputIdList(readStoredAudioRoute(AUDIO_OUTPUT_MIRROR_STORE_KEY));
+  return normalizeAudioOutputIdList(readStoredJson(AUDIO_OUTPUT_MIRROR_STORE_KEY));
 }
 
 function readAudioInputBridgePreference(): AudioInputBridgeState {
-  const stored = readStoredAudioRoute(AUDIO_INPUT_BRIDGE_STORE_KEY);
+  const stored = readStoredJson(AUDIO_INPUT_BRIDGE_STORE_KEY);
   return { enabled: !!stored?.enabled, deviceId: String(stored?.deviceId ?? '') };
-}
-
-function readStoredAudioRoute(key: string): any {
-  try {
-    return JSON.parse(readPreferenceText(key) ?? 'null');
-  } catch {
-    return null;
-  }
 }
 
 function saveAudioOutputRoute(): void {

@@ -38,12 +38,8 @@ function songCoverSrc(song?: Song | null, size?: number): string {
 
 function readCustomCoverMap(): Record<string, string> {
   const covers: Record<string, string> = Object.create(null);
-  try {
-    const stored = JSON.parse(localStorage.getItem(CUSTOM_COVER_STORE_KEY) || '{}');
-    return stored && typeof stored === 'object' && !Array.isArray(stored) ? Object.assign(covers, stored) : covers;
-  } catch {
-    return covers;
-  }
+  const stored = readStoredJson(CUSTOM_COVER_STORE_KEY);
+  return stored && typeof stored === 'object' && !Array.isArray(stored) ? Object.assign(covers, stored) : covers;
 }
 
 function saveCustomCoverMap(): boolean {

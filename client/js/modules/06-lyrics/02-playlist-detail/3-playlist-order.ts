@@ -7,12 +7,8 @@ function playlistReorderKey(pl?: PlaylistRecord | null): string {
 }
 
 function readPlaylistReorderKeys(): string[] {
-  try {
-    const keys = JSON.parse(localStorage.getItem(PLAYLIST_REORDER_STORE_KEY) ?? '[]');
-    return Array.isArray(keys) ? keys : [];
-  } catch {
-    return [];
-  }
+  const keys = readStoredJson(PLAYLIST_REORDER_STORE_KEY);
+  return Array.isArray(keys) ? keys : [];
 }
 
 function savePlaylistReorderKeys(): void {

@@ -66,11 +66,7 @@ function normalizeAccountProviderList(list: unknown): string[] {
 }
 
 function accountProviderOrder(): string[] {
-  try {
-    return normalizeAccountProviderList(JSON.parse(localStorage.getItem(ACCOUNT_PROVIDER_ORDER_STORE_KEY) ?? '[]'));
-  } catch {
-    return [...ACCOUNT_PROVIDER_KEYS];
-  }
+  return normalizeAccountProviderList(readStoredJson(ACCOUNT_PROVIDER_ORDER_STORE_KEY));
 }
 
 function firstLoggedProvider(): string {

@@ -26,12 +26,8 @@ const accountPillAvatars = new Map<string, string>();
 // ---- The accounts shown ----
 
 function accountProviderVisibleList(): string[] {
-  try {
-    const stored = JSON.parse(localStorage.getItem(ACCOUNT_PROVIDER_VISIBLE_STORE_KEY) ?? '[]');
-    return Array.isArray(stored) ? [...new Set(stored.map(normalizeAccountProviderKey))] : [];
-  } catch {
-    return [];
-  }
+  const stored = readStoredJson(ACCOUNT_PROVIDER_VISIBLE_STORE_KEY);
+  return Array.isArray(stored) ? [...new Set(stored.map(normalizeAccountProviderKey))] : [];
 }
 
 function saveAccountProviderVisibleList(list: string[]): string[] {

@@ -41,11 +41,7 @@ function auditProviderVipState(provider: string, status?: ProviderLoginStatus | 
 }
 
 function readVipSnapshots(): Record<string, VipSnapshot | undefined> {
-  try {
-    return JSON.parse(localStorage.getItem(PROVIDER_VIP_AUDIT_STORE_KEY) ?? '{}') ?? {};
-  } catch {
-    return {};
-  }
+  return readStoredJson(PROVIDER_VIP_AUDIT_STORE_KEY) ?? {};
 }
 
 /** A stream proves its Kugou account signed in, but tells the membership only where the service has verified it. */

@@ -21,12 +21,5 @@ function scheduleMainRendererViewportRefresh(reason = 'sync') {
 
 window.addEventListener('resize', () => {
   scheduleMainRendererViewportRefresh('resize');
-  if (
-    desktopRuntimeState.fullscreen ||
-    desktopFullscreenActive ||
-    document.fullscreenElement ||
-    document.body.classList.contains('desktop-fullscreen')
-  ) {
-    layoutFullscreenDiyZone();
-  }
+  if (isPlayerFullscreen()) layoutFullscreenDiyZone();
 });

@@ -185,23 +185,14 @@ function isPlaylistPanelActiveState(panel: PlaylistPanel | null): boolean {
 
 // ---- Where the playlist panel listens ----
 
-function isFullscreenEdgeMode(): boolean {
-  return (
-    desktopRuntimeState.fullscreen ||
-    desktopFullscreenActive ||
-    !!document.fullscreenElement ||
-    document.body.classList.contains('desktop-fullscreen')
-  );
-}
-
 function isSecondaryPlaylistSeamGuarded(): boolean {
   const { isPrimaryDisplay, hasDisplayOnLeft } = desktopWindowState;
-  return isPrimaryDisplay === false && hasDisplayOnLeft === true && !!getDesktopWindowApi() && !isFullscreenEdgeMode();
+  return isPrimaryDisplay === false && hasDisplayOnLeft === true && !!getDesktopWindowApi() && !isPlayerFullscreen();
 }
 
 // Clear of what stands at the top and at the bottom.
 function isInPlaylistEdgeBand(y: number, H = innerHeight): boolean {
-  const fullscreen = isFullscreenEdgeMode();
+  const fullscreen = isPlayerFullscreen();
   const above = clampRange(Math.round(H * (fullscreen ? 0.1 : 0.14)), 82, 132);
   const below = clampRange(Math.round(H * (fullscreen ? 0.13 : 0.16)), 104, 150);
   return y > above && y < H - below;
@@ -257,7 +248,7 @@ function isFullscreenPlaylistFocusHeld(x: number, y: number): boolean {
   return (
     x >= PLAYLIST_PANEL_FULLSCREEN_EDGE_LEAVE_TOLERANCE_X &&
     x <= PLAYLIST_PANEL_FULLSCREEN_FOCUS_HOLD_X &&
-    isFullscreenEdgeMode() &&
+    isPlayerFullscreen() &&
     isPlaylistPanelActiveState($playlistPanel) &&
     isInPlaylistEdgeBand(y) &&
     !isPlaylistEdgeInControls(x, y)
@@ -315,7 +306,7 @@ function updatePlaylistPeek(e: MouseEvent): boolean {
   const overHome = emptyHomeActive && !active && !!(e.target as Element | null)?.closest?.('#empty-home');
   const width = overHome
     ? PLAYLIST_PANEL_HOME_EDGE_TRIGGER_X
-    : isFullscreenEdgeMode()
+    : isPlayerFullscreen()
       ? PLAYLIST_PANEL_FULLSCREEN_EDGE_TRIGGER_X
       : PLAYLIST_PANEL_EDGE_TRIGGER_X;
   let held = isInPlaylistTrigger(x, y, width, seamGuarded);
@@ -383,7 +374,7 @@ function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
   const { clientX: x, clientY: y } = e;
   if (e.relatedTarget || playlistPanelPinned || !$playlistPanel.matches('.peek, .show')) return;
   if (x > 12 && x < innerWidth - 2 && y > 2 && y < innerHeight - 2) return;
-  if (x <= 2 && isFullscreenEdgeMode() && isInPlaylistEdgeBand(y)) return;
+  if (x <= 2 && isPlayerFullscreen() && isInPlaylistEdgeBand(y)) return;
   closePlaylistPanelSoft('window-leave');
 }
 

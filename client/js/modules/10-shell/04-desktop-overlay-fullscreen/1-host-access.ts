@@ -29,6 +29,16 @@ var desktopWindowState: HostWindowState = {};
 var desktopFullscreenActive = false;
 var documentFullscreenActive = false;
 
+/** By any means: the host's, the page's own, or the full-desktop mode. */
+function isPlayerFullscreen(): boolean {
+  return (
+    desktopRuntimeState.fullscreen ||
+    desktopFullscreenActive ||
+    !!document.fullscreenElement ||
+    document.body.classList.contains('desktop-fullscreen')
+  );
+}
+
 function getDesktopWindowApi() {
   const host = window.desktopWindow;
   return host?.isDesktop === true ? host : null;
