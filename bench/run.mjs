@@ -23,10 +23,13 @@ const quantile = (values, share) => [...values].sort((a, b) => a - b)[Math.floor
 const median = values => quantile(values, 0.5);
 
 // A fresh profile each time, so that nothing comes out of a cache.
-async function openPage(browser, path, points) {
+async function openPage(browser, path, points = 0) {
   const context = await browser.newContext({ viewport: { width: 1280, height: 720 }, locale: 'zh-CN' });
   const page = await context.newPage();
-  await page.route('**/app/bare.html', route => route.fulfill({ contentType: 'text/html', body: barePage(points) }));
+  // The player is left alone: on a page with a route, every request makes a detour through the test driver.
+  if (points) {
+    await page.route('**/app/bare.html', route => route.fulfill({ contentType: 'text/html', body: barePage(points) }));
+  }
   await page.addInitScript(() => localStorage.setItem('vorlane-startup-fast-skip-v1', '1'));
   await page.addInitScript(watchPage);
   await page.goto(origin + path);
