@@ -151,6 +151,36 @@ test('the playlist chosen last plays, and a cleared queue stays empty', async ({
   expect(results).toEqual([true, false, 5, false, 0, false, 0]);
 });
 
+test('a playlist that comes late leaves the music to what was chosen meanwhile', async ({ page }) => {
+  await openQuiet(page);
+  await servePlaylists(page);
+  const choices = await page.evaluate(async () => {
+    const song = { id: 'chosen', name: 'Chosen', localKey: 'file' };
+    const choices: Record<string, () => void> = {
+      album: () => playDetailSongs([song], 0, 'test', 'test'),
+      file: () => importLocalAudioSongs([song]),
+      result: () => ((playlist = [song]), playSearchResult(0)),
+      row: () => document.querySelector<HTMLElement>('#queue-list [data-queue-index]')!.click(),
+      next: () => nextTrack(true),
+    };
+    togglePlaylistPanel(true);
+    const heard: Record<string, unknown> = {};
+    for (const [name, choose] of Object.entries(choices)) {
+      const late = loadPlaylistIntoQueueById('7-100', true, 'A');
+      choose();
+      heard[name] = [await late, playQueue[currentIdx]?.id];
+    }
+    // The end of a track isn't a choice.
+    const late = loadPlaylistIntoQueueById('7-100', true, 'A');
+    nextTrack();
+    heard.end = [await late, playQueue[currentIdx]?.id];
+    return heard;
+  });
+  const chosen = [false, 'chosen'];
+  const left = { album: chosen, file: chosen, result: chosen, row: chosen, next: chosen };
+  expect(choices).toEqual({ ...left, end: [true, '7.0'] });
+});
+
 test('a failed page stops the streaming until "重试"', async ({ page }) => {
   await openQuiet(page);
   await servePlaylists(page);

@@ -59,6 +59,9 @@ const STARTUP_HOME_SONGS_WAIT_MS = 1800;
 const STARTUP_HOME_SONGS_CHECK_MS = 360;
 const STARTUP_HOME_SONGS_RETRY_MS = 420;
 
+// The listener's newest choice when start-up autoplay began its job.
+var startupAutoplayQueueChoice = 0;
+
 interface LastPlaybackSnapshot {
   version: 1;
   savedAt: number;
@@ -278,10 +281,13 @@ function beginStartupAutoplayJob(): number {
   clearStartupAutoplayRetryTimer();
   startupAutoplayAttemptCount = 0;
   startupAutoplayHomeFallbackTried = false;
+  startupAutoplayQueueChoice = queueChoiceSerial;
   return ++startupAutoplayJobId;
 }
 
+/** Once the listener chooses something to hear, the job is over, however long their choice takes to load. */
 function isStartupAutoplayJobCurrent(jobId: number): boolean {
+  if (startupAutoplayQueueChoice !== queueChoiceSerial) return false;
   return startupAutoplayPreference && jobId === startupAutoplayJobId;
 }
 
@@ -397,8 +403,8 @@ async function playHomeSongsAtStartup(jobId: number): Promise<void> {
       restoreHomeAfterStartupAutoplayFallback();
       return;
     }
-    playQueue = homeDiscoverState.songs.map(cloneSong);
-    currentIdx = 0;
+    replaceQueue(homeDiscoverState.songs.map(cloneSong));
+    startupAutoplayQueueChoice = queueChoiceSerial;
     currentLocalSong = null;
     pendingPlaybackResumeAt = 0;
     startupRestoreHomePending = false;

@@ -189,8 +189,7 @@ function importLocalAudioSongs(songs: (Song | null | undefined)[], opts: { cover
   if (!queue.length) return false;
   homeForcedOpen = homeSuppressed = false;
   setHomeControlsLocked(false);
-  playQueue = queue;
-  currentIdx = 0;
+  replaceQueue(queue);
   currentLocalSong = activeRadioContext = null;
   safeRenderQueuePanel('local-import', { scrollCurrent: miniQueueOpen });
   safeShelfRebuild('local-import', true);

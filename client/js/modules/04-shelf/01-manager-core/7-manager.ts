@@ -221,7 +221,7 @@ function openShelfCard(index: number): void {
   if (!card || !action) return;
   pulseShelfCard(card, 1);
   if (action.kind === 'playQueue') {
-    Promise.resolve(playQueueAt(action.index)).catch(error => console.warn('[ShelfPlayQueue]', error));
+    playQueuedSong(action.index).catch(error => console.warn('[ShelfPlayQueue]', error));
   } else if (action.kind === 'loadPlaylist') {
     rack.contentList ??= makeContentListManager();
     rack.openCardIdx = index;

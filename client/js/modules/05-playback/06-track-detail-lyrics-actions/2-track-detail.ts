@@ -202,8 +202,7 @@ function detailSongListHtml(songs: Song[], { play, collect, queueNext, about }: 
 
 /** Replaces the queue with a list of the dialog and plays from it. */
 function playDetailSongs(songs: Song[], i: number, reason: string, tag: string, opts?: PlayQueueOptions) {
-  playQueue = songs;
-  currentIdx = i;
+  replaceQueue(songs, i);
   safeRenderQueuePanel(reason);
   safeShelfRebuild(reason, true);
   closeTrackDetailModal();

@@ -1,5 +1,5 @@
-// Edits of the queue. They keep the list object, since a long playlist may still be loading into it, and leave
-// `currentIdx` on the song that is current.
+// Edits of the queue. All but `replaceQueue` and `clearQueue` keep the list object, since a long playlist may still be
+// loading into it, and leave `currentIdx` on the song that is current.
 
 interface QueueReorderOptions {
   reason?: string;
@@ -7,6 +7,32 @@ interface QueueReorderOptions {
   renderPanel?: boolean;
   rebuildShelf?: boolean;
   persistSnapshot?: boolean;
+}
+
+/** Counts what the listener chose to hear: songs, lists, the next track. */
+var queueChoiceSerial = 0;
+
+/**
+ * Every choice of the listener passes here. The answer tells whether it's still the newest: a list that was slow to come
+ * leaves the queue to whatever they chose since.
+ */
+function beginQueueChoice(): () => boolean {
+  const serial = ++queueChoiceSerial;
+  return () => serial === queueChoiceSerial;
+}
+
+/** Puts another list in the queue's place and makes one of its songs current; the caller starts it. */
+function replaceQueue(songs: Song[], index = 0): void {
+  beginQueueChoice();
+  cancelPlaylistQueueHydration();
+  playQueue = songs;
+  currentIdx = index;
+}
+
+/** The listener's press on a queued song. */
+function playQueuedSong(idx: number): Promise<boolean | undefined> {
+  beginQueueChoice();
+  return playQueueAt(idx);
 }
 
 function queuedIndexOf(song: Song): number {
@@ -103,6 +129,7 @@ function followQueueReorder(reason: string, opts: QueueReorderOptions): void {
 function playSearchResult(idx: number): void {
   const song = playlist[idx];
   if (!song) return;
+  beginQueueChoice();
   homeForcedOpen = false;
   homeSuppressed = false;
   setHomeControlsLocked(false);
@@ -155,9 +182,7 @@ function removeFromQueue(idx: number): void {
 
 /** Also forgets what would be restored at the next start. */
 function clearQueue(): void {
-  cancelPlaylistQueueHydration('clear-queue');
-  playQueue = [];
-  currentIdx = -1;
+  replaceQueue([], -1);
   currentLocalSong = null;
   startupRestoreHomePending = false;
   pendingPlaybackResumeAt = 0;

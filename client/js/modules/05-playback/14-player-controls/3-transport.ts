@@ -71,6 +71,7 @@ async function pausePlayback(): Promise<void> {
 /** Sets `currentIdx`, except at the end of a queue that is still loading: then its next page comes first. */
 function nextTrack(manual?: boolean): void {
   if (!playQueue.length) return;
+  if (manual) beginQueueChoice();
   playToggleBusy = false;
   forcePlaybackControlsInteractive();
   const { queueRef, active, loading, error } = queueHydrationState;
@@ -84,6 +85,7 @@ function nextTrack(manual?: boolean): void {
 
 function prevTrack(manual?: boolean): void {
   if (!playQueue.length) return;
+  if (manual) beginQueueChoice();
   playToggleBusy = false;
   forcePlaybackControlsInteractive();
   currentIdx = (currentIdx - 1 + playQueue.length) % playQueue.length;

@@ -53,7 +53,7 @@ function queueRowOpening(idx: number, className: string): string {
   const label = escHtml([name, artist].filter(Boolean).join(' · '));
   return `<div class="${className}${now ? ' now' : ''}" data-queue-index="${idx}" role="group" tabindex="0"
     aria-label="${label}"${now ? ' aria-current="true"' : ''}
-    onclick="if (!__vorlaneSuppressReorderClick) playQueueAt(${idx})">`;
+    onclick="if (!__vorlaneSuppressReorderClick) playQueuedSong(${idx})">`;
 }
 
 function queueRowHtml(idx: number): string {

@@ -46,7 +46,7 @@ function replyTrackTotal(reply: any): number {
 
 // ---- Loading a playlist ----
 
-/** True once the playlist is in the queue. Of two loads under way, the one that began later counts. */
+/** True once the playlist is in the queue. */
 async function loadPlaylistIntoQueueById(
   id: unknown,
   autoplay?: boolean,
@@ -61,7 +61,7 @@ async function loadPlaylistIntoQueueById(
   }
   showLoading();
   cancelPlaylistQueueHydration('new-playlist');
-  const { token } = queueHydrationState;
+  const isWanted = beginQueueChoice();
   const source = playlistQueueSource(id);
 
   let reply: any = null;
@@ -74,12 +74,12 @@ async function loadPlaylistIntoQueueById(
     }
   } catch (error) {
     console.warn('[PlaylistLoadFirstPage]', source.requestId, error);
-    if (token === queueHydrationState.token) showToast('歌单首批加载失败');
+    if (isWanted()) showToast('歌单首批加载失败');
     return false;
   } finally {
     hideLoading();
   }
-  if (token !== queueHydrationState.token) return false;
+  if (!isWanted()) return false;
   if (!tracks.length) {
     showToast(reply?.message || reply?.error || '歌单为空');
     return false;
@@ -87,7 +87,6 @@ async function loadPlaylistIntoQueueById(
 
   try {
     const state = installPlaylistQueue(source, tracks.map(cloneSong), title, reply, opts);
-    currentIdx = clampRange(Math.trunc(Number(opts.startIndex)) || 0, 0, playQueue.length - 1);
     showLoadedQueue('playlist-load-first-page');
     const hasStarted = !autoplay || (await startLoadedPlaylist(!!opts.preserveHomeState));
     // Another queue has its own notices.
@@ -128,7 +127,7 @@ function installPlaylistQueue(
   opts: PlaylistQueueOptions,
 ): QueueHydrationState {
   const { provider, id, requestId } = source;
-  playQueue = songs;
+  replaceQueue(songs, clampRange(Math.trunc(Number(opts.startIndex)) || 0, 0, songs.length - 1));
   const known = userPlaylists.find(pl => playlistPanelKey(pl.provider, pl.id) === playlistPanelKey(provider, id));
   const total = Math.max(songs.length, replyTrackTotal(reply) || Number(opts.total || known?.trackCount) || 0);
   const nextOffset = Math.max(songs.length, Number(reply?.nextOffset || opts.nextOffset) || 0);

@@ -1,27 +1,18 @@
-// Podcast radios and the listener's collections, from the podcasts tab into the queue. The latest press counts.
-
-var podcastLoadCount = 0;
-
-/** Answers whether nothing was loaded since: no other podcast, no playlist. */
-function beginPodcastLoad(): () => boolean {
-  const load = ++podcastLoadCount;
-  const { token } = queueHydrationState;
-  showLoading();
-  return () => load === podcastLoadCount && token === queueHydrationState.token;
-}
+// Podcast radios and the listener's collections, from the podcasts tab into the queue.
 
 async function loadPodcastRadioIntoQueue(id: unknown, autoplay?: boolean, title = ''): Promise<void> {
   if (!id) return;
-  const isLatest = beginPodcastLoad();
+  const isWanted = beginQueueChoice();
+  showLoading();
   try {
     const query = `id=${encodeURIComponent(String(id))}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
     const reply = await apiJson(`/api/podcast/programs?${query}`);
-    if (!isLatest()) return;
+    if (!isWanted()) return;
     if (reply?.error) showToast(`播客加载失败: ${reply.error}`);
     else if (!reply?.programs?.length) showToast('播客暂无可播放节目');
     else await queuePodcastPrograms(reply.programs, 'podcast-radio', title || '播客', autoplay);
   } catch (error) {
-    reportPodcastFailure(error, isLatest);
+    reportPodcastFailure(error, isWanted);
   } finally {
     hideLoading();
   }
@@ -30,11 +21,12 @@ async function loadPodcastRadioIntoQueue(id: unknown, autoplay?: boolean, title 
 /** Opens a collection: programmes play, radios are shown. */
 async function openMyPodcastCollection(key: unknown, title = ''): Promise<void> {
   if (!key) return;
-  const isLatest = beginPodcastLoad();
+  const isWanted = beginQueueChoice();
+  showLoading();
   try {
     const query = `key=${encodeURIComponent(String(key))}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
     const reply = await apiJson(`/api/podcast/my/items?${query}`);
-    if (!isLatest()) return;
+    if (!isWanted()) return;
     if (reply?.loggedIn === false) {
       showLoginModal();
       return;
@@ -47,15 +39,15 @@ async function openMyPodcastCollection(key: unknown, title = ''): Promise<void> 
     if (!items.length) showToast(`暂无内容: ${title || key}`);
     renderMyPodcastRadioItems(String(key), title, items);
   } catch (error) {
-    reportPodcastFailure(error, isLatest);
+    reportPodcastFailure(error, isWanted);
   } finally {
     hideLoading();
   }
 }
 
-function reportPodcastFailure(error: unknown, isLatest: () => boolean): void {
+function reportPodcastFailure(error: unknown, isWanted: () => boolean): void {
   console.warn('Podcast load failed:', error);
-  if (isLatest()) showToast('播客加载失败');
+  if (isWanted()) showToast('播客加载失败');
 }
 
 async function queuePodcastPrograms(
@@ -65,10 +57,8 @@ async function queuePodcastPrograms(
   autoplay?: boolean,
   startIndex = 0,
 ): Promise<void> {
-  cancelPlaylistQueueHydration(reason); // a playlist chosen earlier may still be on its way
   const queue = programs.map(cloneSong);
-  playQueue = queue;
-  currentIdx = startIndex;
+  replaceQueue(queue, startIndex);
   showLoadedQueue(reason);
   if (autoplay) await playQueueAt(startIndex);
   if (queue === playQueue) showToast(`载入: ${title}`);
