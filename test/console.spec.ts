@@ -25,62 +25,54 @@ async function showConsole(page: Page) {
   });
 }
 
-// In the page: moves a control as a user does, to another value than it has.
-async function changeControls(page: Page, undo: boolean) {
-  return page.evaluate(
-    async ([undo, waiting]) => {
-      const settled = () => new Promise(resolve => setTimeout(resolve, 1));
-      const state = () => JSON.stringify(captureFxConsoleState());
-      const faults: string[] = [];
-      for (const { element, title, history } of fxConsoleRegistry) {
-        // One never turns on, one only opens a panel; the last two belong to the full-desktop mode, which undo leaves alone.
-        const apart = ['浮空粒子层', '频谱面板', '24 30 60', '壁纸透明度'];
-        if (!history || apart.includes(title) || waiting.includes(title.replaceAll(' ', ''))) continue;
-        const before = state();
-        const input = element.querySelector<HTMLInputElement>('input');
-        if (input) {
-          input.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
-          if (input.type === 'color') input.value = '#123456';
-          else input.value = input.value === input.min ? input.max : input.min;
-          input.dispatchEvent(new Event('input', { bubbles: true }));
-          input.dispatchEvent(new Event('change', { bubbles: true }));
-        } else {
-          const choices = [...element.querySelectorAll<HTMLElement>('button, .preset-card')];
-          (choices.find(choice => !choice.matches('.active')) ?? choices[0] ?? element).click();
-        }
-        await settled();
-        if (state() === before) faults.push(`${title} changes nothing`);
-        if (!undo) continue;
-        if (fxConsoleHistory.length !== 1) faults.push(`${title} leaves ${fxConsoleHistory.length} steps`);
-        undoFxConsoleHistory();
-        await settled();
-        if (state() !== before) faults.push(`${title} isn't undone`);
-        fxConsoleHistory = [];
+test('every control changes its setting; undo, redo and a reload know it', async ({ page }) => {
+  await openConsole(page);
+  const faults = await page.evaluate(async waiting => {
+    const settled = () => new Promise(resolve => setTimeout(resolve, 1));
+    const state = () => JSON.stringify(captureFxConsoleState());
+    const faults: string[] = [];
+    for (const { element, title, history } of fxConsoleRegistry) {
+      // One never turns on, one only opens a panel; the last two belong to the full-desktop mode, which undo leaves alone.
+      const apart = ['浮空粒子层', '频谱面板', '24 30 60', '壁纸透明度'];
+      if (!history || apart.includes(title) || waiting.includes(title.replaceAll(' ', ''))) continue;
+      const before = state();
+      const input = element.querySelector<HTMLInputElement>('input');
+      if (input) {
+        input.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+        if (input.type === 'color') input.value = '#123456';
+        else input.value = input.value === input.min ? input.max : input.min;
+        input.dispatchEvent(new Event('input', { bubbles: true }));
+        input.dispatchEvent(new Event('change', { bubbles: true }));
+      } else {
+        const choices = [...element.querySelectorAll<HTMLElement>('button, .preset-card')];
+        (choices.find(choice => !choice.matches('.active')) ?? choices[0] ?? element).click();
       }
-      return faults;
-    },
-    [undo, WAITING.split(' ')] as const,
-  );
-}
+      await settled();
+      const changed = state();
+      if (changed === before) faults.push(`${title} changes nothing`);
+      if (fxConsoleHistory.length !== 1) faults.push(`${title} leaves ${fxConsoleHistory.length} steps`);
+      undoFxConsoleHistory();
+      await settled();
+      if (state() !== before) faults.push(`${title} isn't undone`);
+      redoFxConsoleHistory();
+      await settled();
+      if (state() !== changed) faults.push(`${title} isn't made again`);
+      fxConsoleHistory = [];
+    }
+    return faults;
+  }, WAITING.split(' '));
+  expect(faults).toEqual([]);
 
-test('every control changes its setting, and undo gives it back', async ({ page }) => {
-  await openConsole(page);
-  expect(await changeControls(page, true)).toEqual([]);
-});
-
-test('what the controls have changed is there after a reload', async ({ page }) => {
-  await openConsole(page);
-  expect(await changeControls(page, false)).toEqual([]);
+  await page.locator('#fx-wallpaperopacity').evaluate((input: HTMLInputElement) => {
+    input.value = '0.5';
+    input.dispatchEvent(new Event('input'));
+  });
   const settings = () =>
     page.evaluate(() => {
       const { fx, ...preferences } = captureFxConsoleState();
       for (const key of Object.keys(fx)) if (isCameraArchiveKey(key)) delete fx[key];
       return { ...fx, ...preferences, wallpaperOpacity: window.fx.wallpaperOpacity };
     });
-  await page.locator('#fx-wallpaperopacity').evaluate((input: HTMLInputElement) => {
-    input.value = '0.5';
-    input.dispatchEvent(new Event('input'));
-  });
   const left = await settings();
   await page.reload();
   await showConsole(page);

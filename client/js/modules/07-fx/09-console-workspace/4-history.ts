@@ -54,6 +54,8 @@ const FX_CONSOLE_MERGE_MS = 650;
 
 /** Oldest first. */
 var fxConsoleHistory: FxConsoleHistoryRecord[] = [];
+/** What has been taken back since the last change, the next to bring again last. */
+var fxConsoleUndone: FxConsoleHistoryRecord[] = [];
 var fxConsoleHistoryTxn: FxConsoleRangeTxn | null = null;
 /** True while a state is brought back, until all that this sets off is over. */
 var fxConsoleHistoryApplying = false;
@@ -142,6 +144,7 @@ function pushFxConsoleHistory(
     // The control is back where it started.
     if (fxConsoleChangesEmpty(last.changes)) fxConsoleHistory.pop();
   } else {
+    fxConsoleUndone = [];
     const record = { label, controlKey, before, after, changes, adapter, time, detail: '' };
     record.detail = fxConsoleHistoryDetail(record);
     fxConsoleHistory.push(record);
@@ -265,7 +268,21 @@ function bindFxConsoleRecording(panel: HTMLElement): void {
 function undoFxConsoleHistory(): void {
   const record = fxConsoleHistory.at(-1);
   if (!record || !fxConsoleApplyState(record.before, record.label, [record], true)) return;
-  fxConsoleHistory.pop();
+  fxConsoleUndone.push(fxConsoleHistory.pop()!);
+  renderFxConsoleHistory();
+}
+
+/** Makes the change again that was taken back last. */
+function redoFxConsoleHistory(): void {
+  const record = fxConsoleUndone.at(-1);
+  if (!record) return;
+  // The way back from the state before it.
+  const { before, after, adapter } = record;
+  const reversed = { ...record, before: after, after: before };
+  if (adapter) reversed.adapter = { ...adapter, beforeValue: adapter.afterValue, afterValue: adapter.beforeValue };
+  if (!fxConsoleApplyState(after, record.label, [reversed], true)) return;
+  showToast(`已重做：${record.label}`);
+  fxConsoleHistory.push(fxConsoleUndone.pop()!);
   renderFxConsoleHistory();
 }
 
@@ -275,7 +292,7 @@ function rollbackFxConsoleHistoryTo(index: number): void {
   const from = clampRange(Math.trunc(Number(index)) || 0, 0, fxConsoleHistory.length - 1);
   const { before, label } = fxConsoleHistory[from];
   if (!fxConsoleApplyState(before, label, fxConsoleHistory.slice(from))) return;
-  fxConsoleHistory.length = from;
+  fxConsoleUndone.push(...fxConsoleHistory.splice(from).reverse());
   renderFxConsoleHistory();
 }
 
@@ -326,7 +343,8 @@ function fxConsoleReplayInput(adapter: FxConsoleInputAdapter, state: FxConsoleSt
 // snapshot would otherwise make the preset of the start-up preview the user's own.
 function fxConsoleApplySettings(state: FxConsoleState, keys: string[]): void {
   const snapshot = captureFxArchiveSnapshot();
-  const movesView = keys.some(isCameraArchiveKey);
+  // A preset brings its own view along, over which the one from before or the present one is laid.
+  const movesView = keys.some(key => key === 'preset' || isCameraArchiveKey(key));
   for (const key of Object.keys(snapshot)) if (!movesView && isCameraArchiveKey(key)) delete snapshot[key];
   for (const key of keys) snapshot[key] = state.fx[key];
   const kept = [playbackVisualPreset, startupVisualPreviewActive] as const;
@@ -349,12 +367,32 @@ function fxConsoleApplyPreferences(state: FxConsoleState, keys: FxConsolePrefKey
 function renderFxConsoleHistory(): void {
   const undo = document.getElementById('fx-console-undo') as HTMLButtonElement | null;
   if (undo) undo.disabled = !fxConsoleHistory.length || fxConsoleHistoryApplying;
+  showFxConsoleRedo(undo);
   const list = document.getElementById('fx-console-history');
   if (!list) return;
   list.innerHTML =
     '<div class="fx-console-history-head"><b>最近操作</b><small>当前会话 · 最多 40 条</small></div>' +
     (fxConsoleHistory.map(fxConsoleHistoryRow).reverse().join('') ||
       '<p class="empty-line">调整设置后会在这里留下可回退记录</p>');
+}
+
+// Its button stands beside undo as long as there is something to make again.
+function showFxConsoleRedo(undo: HTMLElement | null): void {
+  const shown = document.getElementById('fx-console-redo') as HTMLButtonElement | null;
+  if (!fxConsoleUndone.length) {
+    // Whoever works with keys stays in the row.
+    if (shown === document.activeElement) document.getElementById('fx-console-history-toggle')?.focus();
+    shown?.remove();
+    return;
+  }
+  const redo = shown ?? document.createElement('button');
+  redo.disabled = fxConsoleHistoryApplying;
+  if (shown) return;
+  redo.id = 'fx-console-redo';
+  redo.title = redo.ariaLabel = '重做刚撤销的设置';
+  redo.textContent = '↷';
+  redo.addEventListener('click', redoFxConsoleHistory);
+  undo?.after(redo);
 }
 
 function fxConsoleHistoryRow({ label, time, detail }: FxConsoleHistoryRecord, index: number): string {
