@@ -53,7 +53,9 @@ var playlistPanelPinned = readBooleanPreference(PLAYLIST_PANEL_PIN_STORE_KEY, fa
 var userCapsuleAutoHide = readBooleanPreference(USER_CAPSULE_AUTO_HIDE_STORE_KEY, false);
 /** The console's button hides until the pointer comes near. */
 var fxFabAutoHide = readBooleanPreference(FX_FAB_AUTO_HIDE_STORE_KEY, false);
-// Switching auto-hide on hides the button under the pointer: it shows again once the pointer has left and come back.
+/**
+ * Switching auto-hide on hides the button under the pointer: it shows again once the pointer has left and come back.
+ */
 var fxFabAutoHideRevealArmed = true;
 /** What the window's close button does. */
 var closeBehaviorPreference = readCloseBehaviorPreference();
@@ -66,7 +68,7 @@ var startupFastSkipPreference = readBooleanPreference(STARTUP_FAST_SKIP_STORE_KE
 var startupResumeModePreference = readStartupResumeModePreference();
 /** This start's playback has been tried: it isn't tried again. */
 var startupAutoplayAttempted = false;
-// A raise cancels pending attempts.
+/** Raised to cancel pending attempts. */
 var startupAutoplayJobId = 0;
 /** The next attempt. */
 var startupAutoplayRetryTimer = 0;
@@ -80,7 +82,7 @@ var startupAutoplayHomeQueuedReason = '';
 var startupHomeRevealReady = false;
 /** A track is restored and paused: the home screen shows until it plays. */
 var startupRestoreHomePending = false;
-// Seconds; used by the next load.
+/** Seconds: where the next track that loads begins. */
 var pendingPlaybackResumeAt = 0;
 /** Where the last session ended, as long as nothing else has played. */
 var restoredLastPlaybackSnapshot: LastPlaybackSnapshot | null = null;

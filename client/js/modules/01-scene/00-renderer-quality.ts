@@ -21,14 +21,14 @@ var camera = new THREE.PerspectiveCamera(45, innerWidth / Math.max(1, innerHeigh
 var renderer = createSceneRenderer();
 var compilingObjects: THREE.Object3D[] = [];
 
-// The display's rate, from the gaps between animation frames (milliseconds, the newest last).
+/** The display's rate, from the gaps between animation frames (milliseconds, the newest last). */
 var displayRefreshState = { lastRafAt: 0, hz: 60, stableHz: 60, samples: [] as number[] };
 var sortedRefreshSamples = new Float64Array(MAX_REFRESH_SAMPLES);
 
 /** How much of a frame's time the main loop takes: a pressure of 0..8, and its level 0..2. */
 var adaptiveFrameLoad = { avgMs: 0, lastCostMs: 0, lastTargetFps: 0, pressure: 0, level: 0 };
 
-// While the user does something, the frame gates run at their higher rates until this time.
+/** While the user does something, the frame gates run at their higher rates until this time. */
 var renderInteractionBoostUntil = 0;
 /** What the user did, for the diagnostics. */
 var renderInteractionReason = '';

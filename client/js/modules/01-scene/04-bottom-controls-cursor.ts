@@ -4,7 +4,7 @@
 const HANDLE_LIT_MS = 2000;
 const HIDE_AFTER_LEAVING_MS = 70;
 const HIDE_AFTER_HANDLE_MS = 900;
-// A hide that had to wait for the hold comes a little after its end.
+/** A hide that had to wait for the hold comes a little after its end. */
 const HOLD_MARGIN_MS = 32;
 const PLAYBACK_BUTTONS = [
   'play-btn',

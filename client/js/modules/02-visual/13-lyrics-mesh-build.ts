@@ -1,7 +1,7 @@
 // Puts a lyric mesh together: the rows of a payload, sparks around them, and the records that its animation works on.
 // Either in one go, or in steps short enough to fit between frames; both give the same mesh.
 
-// World width of the text block.
+/** World width of the text block. */
 const LYRIC_BLOCK_WORLD_W = 6.1;
 const LYRIC_SPARK_COUNT = 132;
 /** Of every row, however many lines a mesh shows. */

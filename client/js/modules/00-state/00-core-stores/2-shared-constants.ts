@@ -20,7 +20,7 @@ const AUDIO_SILENCE_GAIN = 0.0001;
 
 /** After a resume, playback is checked for a stall at these times. */
 const PLAYBACK_RESUME_STALL_DELAYS = [1600, 3600];
-// After a pause of this length, resuming first asks the service for a fresh stream address.
+/** After a pause of this length, resuming first asks the service for a fresh stream address. */
 const PLAYBACK_RESUME_LONG_PAUSE_MS = 8 * 60 * 1000;
 /** The same by service, where addresses expire at another time. */
 const PLAYBACK_RESUME_LONG_PAUSE_PROVIDER_MS: Record<string, number> = {

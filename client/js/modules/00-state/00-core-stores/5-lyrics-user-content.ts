@@ -42,8 +42,9 @@ interface LocalBeatAnalysis {
   token: number;
 }
 
-// By local key: "mr" is the map for music, "dj" the one for long mixes.
+/** Local files' beat maps by local key: "mr" is the map for music, "dj" the one for long mixes. */
 var localBeatMapCache: Record<string, LocalBeatCacheEntry> = readLocalBeatMapCache();
+/** Which of the two the user wants for a file. */
 var localBeatMapPrefs: Record<string, LocalBeatMode> = readLocalBeatPrefs();
 /** The analysis of a local file's beats that runs. A raised token ends it. */
 var localBeatAnalysis: LocalBeatAnalysis = { song: null, audioUrl: '', mode: 'mr', active: false, token: 0 };

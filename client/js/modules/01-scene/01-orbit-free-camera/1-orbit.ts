@@ -28,15 +28,15 @@ const PRESET_ORBITS: OrbitPose[] = [
 
 /** The camera's place around the centre: what the user turned it to, what the beat adds, and the eased pose of both. */
 var orbit = {
-  // Where the user wants the camera.
+  /** Where the user wants the camera. */
   userTheta: 0,
   userPhi: 0.08,
   userRadius: 6.6,
-  // What drift and beat add to that in this frame.
+  /** What drift and beat add to that in this frame. */
   cineTheta: 0,
   cinePhi: 0,
   cineRadius: 0,
-  // Where the camera is.
+  /** Where the camera is. */
   theta: 0,
   phi: 0.08,
   radius: 6.6,
@@ -45,17 +45,17 @@ var orbit = {
   maxPhi: 0.45 * Math.PI,
   minRadius: 2.4,
   maxRadius: 14,
-  // The centred view. While locked to it, the camera returns there and the field keeps still.
+  /** The centred view. While locked to it, the camera returns there and the field keeps still. */
   baselineTheta: 0,
   baselinePhi: 0.08,
   baselineRadius: 6.6,
   centerLocked: false,
   recentering: false,
   recenterStartedAt: 0,
-  // A drag on the canvas, and its last point in client pixels.
+  /** A drag on the canvas, and its last point in client pixels. */
   rotating: false,
   last: { x: 0, y: 0 },
-  // The view of a focus zone. A shelf zone's type stays until the camera has come back from it.
+  /** The view of a focus zone. A shelf zone's type stays until the camera has come back from it. */
   focus: {
     active: false,
     type: null as FocusZone | null,

@@ -65,7 +65,7 @@ const KICK_START = { ...rtBeat };
 /** First and last bin of each band, by the spectrum's shape and the band's frequencies. */
 var beatBandRangeCache: Record<string, [first: number, last: number]> = {};
 
-// Followers (fast, slow), least peak and decay, least full level and share.
+/** In the order of `KickBand`: followers, least peak and decay, least full level and share. */
 var kickBands: Record<KickBandName, KickBand> = {
   sub: kickBand('sub', [0.018, 0.064], [0.32, 0.52], 0.045, [0.99, 0.988], 0.045, [0.7, 0.72]),
   low: kickBand('low', [0.016, 0.07], [0.3, 0.54], 0.06, [0.989, 0.987], 0.06, [0.72, 0.74]),
@@ -79,11 +79,11 @@ var kickBandList = Object.values(kickBands);
 var kickStep = {
   rmsFlux: 0,
   drumOnset: 0,
-  // How far the onset stands out from the last seconds, 0..1.
+  /** How far the onset stands out from the last seconds, 0..1. */
   score: 0,
   lowPresence: 0,
   lowAttack: 0,
-  // The low bands against all others: their levels, and their growth.
+  /** The low bands against all others: their levels, and their growth. */
   lowDominance: 0,
   lowFluxDominance: 0,
   monitorStrength: 0,

@@ -48,7 +48,7 @@ var focusHover = {
   exitTimer: null as number | null,
 };
 
-// This frame's target.
+/** Where the camera eases to in this frame. */
 var cameraTarget = { theta: 0, phi: 0, radius: 0, lookAt: new THREE.Vector3() };
 var sonicLyricLookAt = new THREE.Vector3();
 

@@ -20,7 +20,7 @@ interface CinemaAnalysisProfile {
   introPattern: boolean;
 }
 
-// Artists whose tracks ask for a calmer or a livelier camera than they sound.
+/** Artists whose tracks ask for a calmer or a livelier camera than they sound. */
 const CINEMA_NAME_HINTS: [name: string, factor: number][] = [
   ['沈拾音', 0.46],
   ['北岸电台', 1.08],

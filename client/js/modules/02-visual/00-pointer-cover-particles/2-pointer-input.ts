@@ -1,7 +1,7 @@
 // The mouse on the scene: the field bulges under the pointer and turns with a drag, the wheel and the double click go
 // to the cameras, a click makes waves in the sound terrain.
 
-// A press that moves farther than this, in pixels, is a drag.
+/** A press that moves farther than this, in pixels, is a drag. */
 const CLICK_THRESHOLD = 6;
 const FREE_CAMERA_TURN_PER_PX = 0.00125;
 const SONIC_TERRAIN_SIZE = 34;

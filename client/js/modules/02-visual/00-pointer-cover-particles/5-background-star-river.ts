@@ -80,7 +80,7 @@ var backgroundStarRiverUniforms = {
   uPointScale: uniforms.uPointScale,
   uParticleDim: uniforms.uParticleDim,
   uTintColor: uniforms.uTintColor,
-  // Its own: the river shines whether or not there's a cover.
+  /** Its own: the river shines whether or not there's a cover. */
   uAlpha: { value: 0 },
 };
 var backgroundStarRiverParticles = createBackgroundStarRiver();

@@ -1,7 +1,7 @@
 // The layer behind a row that keeps its text legible over any scene: a soft shadow and a thin light outline, both along
 // the glyphs. Each pass is one step of a build.
 
-// From the back to the front. Blurs and strokes are px of a full-size raster; `Em` measures are font sizes.
+/** From the back to the front. Blurs and strokes are px of a full-size raster; `Em` measures are font sizes. */
 const lyricReadabilityPasses = [
   { label: 'shadow-wide', color: '#000', blur: 14, minBlur: 1, alpha: 0.18, stroke: 18, strokeEm: 0.16, dropEm: 0.018 },
   { label: 'shadow-mid', color: '#000', blur: 5, minBlur: 0.8, alpha: 0.32, stroke: 9, strokeEm: 0.075, dropEm: 0.012 },

@@ -1,7 +1,7 @@
 // The halo of a row: its text under ever wider blurs, and once more in a small ring of directions. Each pass is one step
 // of a build.
 
-// Blurs and strokes are px of a full-size raster; `strokeEm` is in font sizes.
+/** Blurs and strokes are px of a full-size raster; `strokeEm` is in font sizes. */
 const lyricGlowPasses = [
   { label: 'blur-14', blur: 14, minBlur: 1, alpha: 0.46, stroke: 10, strokeEm: 0.1 },
   { label: 'blur-34', blur: 34, minBlur: 1.5, alpha: 0.34, stroke: 18, strokeEm: 0.18 },

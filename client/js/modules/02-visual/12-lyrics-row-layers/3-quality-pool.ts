@@ -57,21 +57,21 @@ const LYRIC_QUALITY_FALLBACK_MS = 3200;
 
 /** The pool of sharper textures. All rows in view compete for it, frame by frame. */
 var lyricQualityState = {
-  // In order of priority, like the two lists of the frame.
+  /** In order of priority, like the two lists of the frame. */
   queue: [] as LyricQualityJob[],
   timer: 0,
   idle: 0,
   generation: 1,
-  // Rows that hold a texture, shown or waiting, and the bytes of all of them.
+  /** Rows that hold a texture, shown or waiting, and the bytes of all of them. */
   residents: [] as LyricRowLayer[],
   bytes: 0,
   lastBuildMs: 0,
   frameCandidates: [] as LyricQualityFrameCandidate[],
   frameCommits: [] as LyricQualityCommitCandidate[],
   selectionFrame: 0,
-  // The frame is still open: nothing is shown before its end.
+  /** The frame is still open: nothing is shown before its end. */
   deferFinalize: false,
-  // Until then, the pool may hold one texture more than these bytes.
+  /** Until then, the pool may hold one texture more than these bytes. */
   transitionBudgetUntil: 0,
   transitionBaseBytes: 0,
 };

@@ -71,25 +71,25 @@ var lyricRowUpdate = {
   trackEase: 0,
   qualityRoot: 0,
   tier: 1,
-  // Over bright backdrops, shadows are darker and stronger.
+  /** Over bright backdrops, shadows are darker and stronger. */
   adapt: 0,
   readabilityColor: null as THREE.Color | null,
 
   displayMode: 'single' as LyricDisplayMode,
   translationMode: 'off' as LyricTranslationMode,
   usesTrack: false,
-  // The whole song's track, on its way: it never jumps.
+  /** The whole song's track, on its way: it never jumps. */
   scrollsOn: false,
-  // The texts of a new track appear together, once all of them have been uploaded.
+  /** The texts of a new track appear together, once all of them have been uploaded. */
   awaitsTexts: false,
   justCommitted: false,
 
-  // The line that waits for its rows, if any, and the one that's lit.
+  /** The line that waits for its rows, if any, and the one that's lit. */
   pendingLine: undefined as number | undefined,
   shownLine: 0,
   shownVirtualIndex: 0,
   scrollOffset: 0,
-  // The middle of the view: the scroll, or what's on the screen while the user drags far.
+  /** The middle of the view: the scroll, or what's on the screen while the user drags far. */
   viewOffset: 0,
   visibleRadius: 0,
   drift: 0,
@@ -102,18 +102,18 @@ var lyricRowUpdate = {
 /** What the row in turn is to the view, and what it eases to. Filled anew for each row. */
 var lyricRowInTurn = {
   virtualIndex: 0,
-  // From the scroll, and from the middle of the view.
+  /** From the scroll, and from the middle of the view. */
   delta: 0,
   distance: 0,
   isActive: false,
   isCurrentTranslation: false,
-  // One of the two: these neither drift nor fade with the distance.
+  /** One of the two: these neither drift nor fade with the distance. */
   isAnchor: false,
-  // Its line, or that of which it's the translation.
+  /** Its line, or that of which it's the translation. */
   line: undefined as number | undefined,
-  // How much a translation belongs to the lit line.
+  /** How much a translation belongs to the lit line. */
   focus: 0,
-  // A translation that stands still while single lines change.
+  /** A translation that stands still while single lines change. */
   keepsPlace: false,
   isInWindow: false,
   isBesideWindow: false,
@@ -123,7 +123,7 @@ var lyricRowInTurn = {
   textMayShow: false,
   readabilityMayShow: false,
   glowMayShow: false,
-  // What it eases to.
+  /** What it eases to. */
   opacity: 0,
   depthFade: 0,
   y: 0,
@@ -131,8 +131,9 @@ var lyricRowInTurn = {
   scale: 1,
 };
 
-// What the rows ask of the pool of sharper textures, and the best of the layers never shown so far.
+/** What the rows ask of the pool of sharper textures. */
 var lyricRowQualityCandidates: LyricQualityCandidate[] = [];
+/** The best of the layers that were never shown so far. */
 var lyricReveal = { row: null as LyricRowLayer | null, part: 'text' as LyricRowLayerPart, priority: Infinity };
 
 // ---- One upload a frame ----

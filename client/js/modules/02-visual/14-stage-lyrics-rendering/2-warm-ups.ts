@@ -5,7 +5,7 @@ const STAGE_LYRIC_RESTORE_MIN_SEC = 0.35;
 const STAGE_LYRIC_RESTORE_LIFE_MS = 18_000;
 /** This close to the restored position, the audio has arrived there. */
 const STAGE_LYRIC_RESTORE_ARRIVED_SEC = 1.25;
-// After a track switch, the clock may still be the old track's.
+/** After a track switch, the clock may still be the old track's. */
 const STAGE_LYRIC_TRACK_SWITCH_MS = 4800;
 const STAGE_LYRIC_PLAYBACK_WARMUP_PAUSE_MS = 680;
 

@@ -21,9 +21,9 @@ const STAGE_LYRIC_LINE_SLICE_PAUSE_MS = 10;
 
 var stageLyricSingleLinePrewarm = {
   items: {} as Record<string, StageLyricSingleLineItem>,
-  // Their keys, oldest first.
+  /** Their keys, oldest first. */
   order: [] as string[],
-  // Room for the shown line, those ahead of it, and a few passed over.
+  /** Room for the shown line, those ahead of it, and a few passed over. */
   max: 10,
 };
 var stageLyricLookedAheadAt = 0;

@@ -10,7 +10,7 @@ const regions = [-0.36, 0, 0.36].flatMap(y => [-0.36, 0, 0.36].map(x => ({ x: x 
 
 /** The slot that the next ripple overwrites. */
 var rippleIdx = 0;
-// On the visual clock.
+/** On the visual clock. */
 var lastRippleAt = 0;
 var lastBassRising = false;
 var rippleActiveCount = 0;

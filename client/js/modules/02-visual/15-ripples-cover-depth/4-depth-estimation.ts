@@ -1,7 +1,7 @@
 // Optional: a depth-estimation model replaces the guessed depth of the shown cover, in the background. Its runner is a
 // library that the deployment provides; without it, covers keep the guessed depth.
 
-// Lies with the other optional libraries and defines the global `depthModelRunner`.
+/** Lies with the other optional libraries and defines the global `depthModelRunner`. */
 const DEPTH_RUNNER_FILE = 'depth-model-runner.js';
 const DEPTH_MODEL = 'Xenova/depth-anything-small-hf';
 const DEPTH_INPUT_SIDE = 160;
