@@ -47,15 +47,14 @@ var coverResolutionReloadTimer = 0;
  * them.
  */
 var uniforms = {
-  // The visual clock in seconds, then the levels of the music.
   /** The visual clock in seconds: it stands still while nothing is drawn. */
   uTime: { value: 0 },
+  /** This frame's levels of the music, as `bass`; the next four likewise. */
   uBass: { value: 0 },
   uMid: { value: 0 },
   uTreble: { value: 0 },
   uBeat: { value: 0 },
   uEnergy: { value: 0 },
-  // A short brightening, when the preset changes for instance.
   /** A short brightening, when the preset changes for instance; dies away by itself. */
   uBurstAmt: { value: 0 },
   uVinylSpin: { value: 0 },
@@ -77,7 +76,7 @@ var uniforms = {
   uTintColor: { value: new THREE.Color('#9db8cf') },
   uTintStrength: { value: 0 },
 
-  // The cover; `uColorMixT` runs from the previous one to the current one.
+  // The cover.
   uCoverTex: { value: coverTex },
   uPrevCoverTex: { value: prevCoverTex },
   /** From the previous cover (0) to the current one (1). */
@@ -100,7 +99,6 @@ var uniforms = {
   uGestureGrip: { value: 0 },
 
   uPixel: { value: renderer.getPixelRatio() },
-  // The field stays invisible until the home preview or the first track raises this.
   /** The field stays invisible until the home preview or the first track raises this. */
   uAlpha: { value: 0 },
   uParticleDim: { value: 1 },
