@@ -11,8 +11,6 @@ interface WallpaperModeOutcome {
   rendererStale?: boolean;
 }
 
-/** The colour input that the colour lab edits, null while it's closed. */
-var colorLabState: { picker: HTMLInputElement | null } = { picker: null };
 var desktopWallpaperRuntimeState = { supported: true };
 var gestureActive: any;
 var handLmLastSeen: any;
@@ -51,21 +49,14 @@ function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome>
   updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
 }
-/** Binds the colour lab's own field, sliders and presets, and the press outside that closes it. */
-function bindColorLabControls(): void {}
-function bindColorLabPicker(_picker: HTMLInputElement): void {}
-function bindColorLabRows(): void {}
 function bindHotkeySettings(): void {}
-function cancelCustomBackgroundCropModal(): void {}
 function cancelLocalBeatAnalysis(..._: unknown[]): void {}
 function chooseVorlaneCacheRoot(): void {}
 function chooseWallpaperEngineDirectory(): void {}
 function chooseWallpaperEngineProjectFile(): void {}
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
-function clearCustomBackgroundImage(): void {}
 function clearHomeDashboardVideo(): void {}
 function clearSkullPresetResidue(..._: unknown[]): void {}
-function closeColorLab(): void {}
 function closeLocalBeatModal(..._: unknown[]): void {}
 function closeLoginModal(..._: unknown[]): void {}
 function closeUpdatePanel(..._: unknown[]): void {}
@@ -74,11 +65,7 @@ function closeUserModal(..._: unknown[]): void {}
 function closeVisualGuide(_markSeen?: boolean): void {}
 function closeWallpaperEngineLibrary(): void {}
 function closeWallpaperEngineProjectDetails(): void {}
-function commitCustomBackgroundCropModal(): void {}
 function confirmCookieExportPrompt(): void {}
-function customBackgroundUsesAlbumCover(..._: unknown[]): boolean {
-  return false;
-}
 function deactivateWallpaperEngineBackground(): void {}
 function desktopInteractionHotkeyHint(): string {
   return '';
@@ -104,7 +91,6 @@ function isSkullShelfCompositionActive(..._: unknown[]): boolean {
   return false;
 }
 function launchWallpaperEngineProjectDetails(_target: string): void {}
-function liftFxFloatingPopups(): void {}
 function loadHomeDiscover(..._: unknown[]): Promise<void> {
   return Promise.resolve();
 }
@@ -120,7 +106,6 @@ function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
 function noteTamskethAutoMixOutgoingEnded(..._: unknown[]): void {}
 function notifyDesktopLyricsBeatMapReady(..._: unknown[]): void {}
-function openCustomBackgroundCropModal(): void {}
 function openHomeDashboardCharts(): void {}
 function openHomeDashboardLibrary(): void {}
 function openHomeDashboardRadio(): void {}
@@ -133,14 +118,12 @@ function openProviderLogin(..._: unknown[]): void {}
 function openProviderWebLogin(): void {}
 function openUpdatePanel(): void {}
 function openWallpaperEngineLibrary(): void {}
-function placeFxFloatingPanel(..._: unknown[]): void {}
 function playHomeDaily(): void {}
 function playHomeNextFromDock(): void {}
 function playHomeRecent(): void {}
 function prewarmHomeWallpaperPreview(..._: unknown[]): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
-function readBackgroundMediaFile(_file: File): void {}
 function readHotkeySettings(..._: unknown[]): any {
   return {};
 }
@@ -149,18 +132,9 @@ function refreshVorlaneCacheSettings(): void {}
 function refreshWallpaperEngineLibrary(): void {}
 function renderHomeDiscover(..._: unknown[]): void {}
 function renderUserFxArchives(): void {}
-function repositionFxFloatingPanels(): void {}
-function resetCustomBackgroundColor(): void {}
-function resetCustomBackgroundCropInModal(): void {}
-function resetHomeAccentColor(): void {}
-function resetHomeIconColor(): void {}
 function resetShelfAccentColor(): void {}
 function resetSkullPresetView(..._: unknown[]): void {}
-function resetSonicGroundColor(_key: string): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
-function resetUiAccentColor(): void {}
-function resetVisualIconColor(): void {}
-function resetVisualTintColor(): void {}
 function restartVorlaneForCachePath(): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
 function resumeHomeDashboardPlayback(): void {}
@@ -173,11 +147,8 @@ function selectLoginMode(_mode: string): void {}
 function selectLoginProviderNode(_provider: string): void {}
 function sendNeteasePhoneCaptcha(): void {}
 function setCamMode(_mode: string): void {}
-function setCustomBackgroundColor(_color: string, _silent?: boolean, _custom?: boolean): void {}
 function setForegroundFpsMode(_mode: string): void {}
-function setHomeAccentColor(_color: string, _silent?: boolean): void {}
 function setHomeControlsLocked(..._: unknown[]): void {}
-function setHomeIconColor(_color: string, _silent?: boolean): void {}
 function setImmersiveMode(..._: unknown[]): void {}
 function setParticleLyricsSilently(_on: boolean): void {}
 function setPerformanceBackgroundMode(_mode: string): void {}
@@ -191,14 +162,6 @@ function setShelfMode(mode: any, ..._: unknown[]): void {
 }
 function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}
-function setSonicGroundColor(_key: string, _color: string, _silent?: boolean): void {}
-function setSonicWorkshopRegionColorFromPicker(_region: string, _color: string, _silent?: boolean): void {}
-function setSonicWorkshopRegionColorMode(_region: string, _mode: string, _silent?: boolean): void {}
-function setSonicWorkshopTheme(_theme: string): void {}
-function setUiAccentColor(_color: string, _silent?: boolean): void {}
-function setVisualIconColor(_color: string, _silent?: boolean): void {}
-function setVisualTintAuto(..._: unknown[]): void {}
-function setVisualTintCustom(..._: unknown[]): void {}
 function shouldForceEmptyHomeAfterSplash(..._: unknown[]): boolean {
   return false;
 }
@@ -229,29 +192,21 @@ function tamskethAutoMixPostSwitchDelay(..._: unknown[]): number {
   return 0;
 }
 function tickTamskethAutoMix(..._: unknown[]): void {}
-function toggleCustomBackgroundAlbumCover(): void {}
 function toggleFullscreen(..._: unknown[]): void {}
 function toggleImmersiveMode(..._: unknown[]): void {}
 function toggleQQCookiePanel(): void {}
 function toggleTamskethAutoMix(): void {}
-function updateCustomBackgroundControls(..._: unknown[]): void {}
 function updateDesktopLyricsFpsControls(): void {}
 function updateDevelopmentFxControls(): void {}
 function updateEmptyHomeVisibility(..._: unknown[]): boolean {
   return false;
 }
-function updateHomeAccentControls(): void {}
-function updateIconAccentControls(): void {}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}
 function updatePerformanceControls(): void {}
 function updateShelfControlUi(): void {}
 function updateSkullParticleLayer(..._: unknown[]): void {}
-function updateSonicGroundColorControls(..._: unknown[]): void {}
 function updateSonicSeriesControlVisibility(..._: unknown[]): void {}
-function updateSonicWorkshopColorControls(..._: unknown[]): void {}
-function updateUiAccentControls(): void {}
-function updateVisualTintControls(): void {}
 function updateWallpaperFpsControls(): void {}
 function waitForHomeDiscoverIdle(..._: unknown[]): Promise<void> {
   return Promise.resolve();

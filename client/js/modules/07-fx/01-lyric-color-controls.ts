@@ -21,7 +21,7 @@ function updateLyricColorControls(): void {
   const isCustom = fx.lyricColorMode === 'custom';
   const color = normalizeHexColor(fx.lyricColor);
   const tone = isCustom ? color : lyricPaletteColorToHex(lyricControlPalette().primary, '#a9b8c8', 0.38);
-  showLyricColorRow('lyric-color', tone, isCustom ? color.toUpperCase() : '封面取色');
+  showColorRow('lyric-color', tone, isCustom ? color.toUpperCase() : '封面取色');
   document.getElementById('lyric-auto-btn')?.classList.toggle('active', !isCustom);
   for (const swatch of document.querySelectorAll<HTMLElement>('.lyric-swatch')) {
     const own = swatch.dataset.color;
@@ -33,7 +33,7 @@ function updateLyricHighlightControls(): void {
   const isCustom = fx.lyricHighlightMode === 'custom';
   const color = normalizeHexColor(fx.lyricHighlightColor);
   const tone = isCustom ? color : lyricPaletteColorToHex(lyricControlPalette().highlight, '#fff0b8', 0.48);
-  showLyricColorRow('lyric-highlight', tone, isCustom ? color.toUpperCase() : '跟随歌词');
+  showColorRow('lyric-highlight', tone, isCustom ? color.toUpperCase() : '跟随歌词');
   document.getElementById('lyric-highlight-auto-btn')?.classList.toggle('active', !isCustom);
 }
 
@@ -41,7 +41,7 @@ function updateLyricGlowControls(): void {
   const isLinked = fx.lyricGlowLinked !== false;
   const color = normalizeHexColor(fx.lyricGlowColor || '#9db8cf');
   const tone = lyricGlowControlTone();
-  showLyricColorRow('lyric-glow', isLinked ? tone : color, isLinked ? '跟随高亮' : color.toUpperCase());
+  showColorRow('lyric-glow', isLinked ? tone : color, isLinked ? '跟随高亮' : color.toUpperCase());
 
   const row = document.getElementById('lyric-glow-row');
   row?.classList.toggle('linked', isLinked);
@@ -58,13 +58,6 @@ function updateLyricGlowControls(): void {
   showLyricGlowButton('lyric-glow-enable-btn', tone, lyricGlow, glowTitle);
   const beatTitle = lyricGlowBeat ? '后层溢光正在跟随鼓点' : '让后层溢光跟随鼓点';
   showLyricGlowButton('lyric-glow-beat-btn', tone, lyricGlowBeat, beatTitle);
-}
-
-function showLyricColorRow(name: string, color: string, text: string): void {
-  const picker = document.getElementById(`${name}-picker`) as HTMLInputElement | null;
-  if (picker) picker.value = color;
-  const value = document.getElementById(`${name}-value`);
-  if (value) value.textContent = text;
 }
 
 function showLyricGlowButton(id: string, tone: string, isOn: boolean, title: string): HTMLElement | null {

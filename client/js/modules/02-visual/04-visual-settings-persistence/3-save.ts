@@ -74,6 +74,7 @@ function currentFxAutosavePayload(opts: FxSaveOptions): CurrentFxAutosavePayload
     preset: fxFields.preset.read(previewing ? playbackVisualPreset : fx.preset, fx),
     homeIconColor: normalizeHexColor(fx.homeIconColor, '#f4d28a'),
     visualIconColor: normalizeHexColor(fx.visualIconColor, '#7fd8ff'),
+    ...(isBackgroundVideoUnstored() && { backgroundMedia: null }),
   };
 }
 

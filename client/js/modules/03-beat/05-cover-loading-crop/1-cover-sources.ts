@@ -66,7 +66,7 @@ async function applyCoverDataUrl(dataUrl: string, opts: CoverApplyOptions = {}) 
 function loadCoverFromFile(file: File, opts?: CoverApplyOptions) {
   const song = currentCoverSong();
   coverFileQueue = coverFileQueue.then(async () => {
-    const dataUrl = await readFileAsDataUrl(file);
+    const dataUrl = await readFileAsDataUrl(file).catch(() => '');
     const img = dataUrl && (await loadCoverImage(dataUrl));
     if (!img) return;
     if (Math.abs(img.naturalWidth - img.naturalHeight) > 1) openCoverCropModal(img, dataUrl, song);
@@ -97,11 +97,11 @@ function loadCoverImage(src: string): Promise<HTMLImageElement | null> {
 }
 
 /** Rejects when the file can't be read. */
-function readFileAsDataUrl(file: File): Promise<string> {
-  return new Promise(resolve => {
+function readFileAsDataUrl(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => resolve('');
+    reader.onerror = () => reject(reader.error ?? new Error('FONT_READ_FAILED'));
     reader.readAsDataURL(file);
   });
 }

@@ -159,9 +159,10 @@ function drawCoverCropPreview() {
   ctx.drawImage(coverCropState!.img, rect.sx, rect.sy, rect.sSize, rect.sSize, 0, 0, canvas.width, canvas.height);
 }
 
-function pulseCoverCropStage() {
+/** The stage of a crop window settles as the window opens. */
+function pulseCoverCropStage(stage = '#cover-crop-stage') {
   if (typeof gsap === 'undefined') return;
-  gsap.fromTo('#cover-crop-stage', { scale: 0.985 }, { scale: 1, duration: 0.72, ease: 'expo.out' });
+  gsap.fromTo(stage, { scale: 0.985 }, { scale: 1, duration: 0.72, ease: 'expo.out' });
 }
 
 /** Gives the song the square in the frame. */

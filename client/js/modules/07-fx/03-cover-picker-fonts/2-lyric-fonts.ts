@@ -87,7 +87,6 @@ function isSupportedLyricFontFile(file: File): boolean {
 /** Puts the font first in the list, in the place of one of the same name. Returns what to tell the user. */
 async function addCustomLyricFont(file: File): Promise<string> {
   const dataUrl = await readFileAsDataUrl(file);
-  if (!dataUrl) throw new Error('FONT_READ_FAILED');
   const font = normalizeCustomLyricFontRecord({
     id: `f${Date.now().toString(36)}${Math.random().toString(36).slice(2, 7)}`,
     name: file.name,

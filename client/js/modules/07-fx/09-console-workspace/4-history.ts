@@ -244,13 +244,11 @@ function bindFxConsoleRecording(panel: HTMLElement): void {
   panel.addEventListener('focusout', event => commit(event.target));
 
   const lab = document.getElementById('color-lab-pop');
-  lab?.addEventListener(
-    'pointerdown',
-    () => {
-      if (!fxConsoleHistoryTxn && colorLabState.picker) fxConsoleBeginRangeTxn(colorLabState.picker);
-    },
-    true,
-  );
+  const beginInLab = () => {
+    if (!fxConsoleHistoryTxn && colorLabState.picker) fxConsoleBeginRangeTxn(colorLabState.picker);
+  };
+  lab?.addEventListener('pointerdown', beginInLab, true);
+  lab?.addEventListener('keydown', beginInLab, true);
   for (const type of ['click', 'change']) lab?.addEventListener(type, event => commit(event.target));
 
   document.addEventListener('pointerup', ({ target }) => {
