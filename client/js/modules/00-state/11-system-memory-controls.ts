@@ -196,7 +196,7 @@ function toggleMemoryMaskPart(part: string) {
   configureMemoryReductFromFx('mask');
 }
 
-/** The button that compacts the player's own process. */
+/** The button that compacts the player's own process. In plain sight, the host does so for "manual" only. */
 async function runAppMemoryTrim(reason?: string) {
   const host = getDesktopWindowApi();
   if (!host?.trimAppMemory) {

@@ -37,7 +37,7 @@ var currentFxAutosaveUserDirty = false;
 var currentFxAutosaveLastUserReason = '';
 
 /** The user has changed something: automatic saves may write from now on. */
-function markCurrentFxAutosaveUserDirty(reason?: string): void {
+function markCurrentFxAutosaveUserDirty(reason?: FxSaveReason): void {
   currentFxAutosaveUserDirty = true;
   currentFxAutosaveLastUserReason = String(reason || currentFxAutosaveLastUserReason || 'user');
 }
