@@ -241,6 +241,31 @@ test('a stream that fails is the user’s to replace when they picked it, else i
   expect(await state(page)).toMatchObject({ name: 'Song 2', playing: true });
 });
 
+test('a stream that never sends a byte gives way to the next song', async ({ page }) => {
+  await openQueue(page, [song('mute'), song('2')]);
+  await page.route(/api.audio.*mute/, () => {});
+  const plays = await page.evaluate(async () => {
+    // Less patient than the player, but no less than the stall watch.
+    const wait = awaitMediaPlayWithTimeout;
+    window.awaitMediaPlayWithTimeout = (media, request, token) => wait(media, request, token, 2500);
+    const start = playQueueAt(0);
+    while (!audio?.src) await new Promise(done => setTimeout(done, 20));
+    audio.dispatchEvent(new Event('stalled')); // as the browser does after three seconds
+    return start;
+  });
+  expect(plays).toBe(true);
+  expect(await state(page)).toMatchObject({ name: 'Song 2', playing: true });
+});
+
+test('a stream that can’t be had again is told, however quietly it was tried', async ({ page }) => {
+  await openQueue(page, [song('1')]);
+  expect(await play(page, 0)).toBe(true);
+  await page.route('**/api/audio?*', route => route.fulfill({ status: 404 }));
+  await page.evaluate(() => recoverCurrentTrackPlaybackFromFreshUrl('stalled', { silent: true }));
+  expect(await notices(page)).toEqual(['当前没有可用音源']);
+  expect(await state(page)).toMatchObject({ playing: false });
+});
+
 test('QQ Music steps down until a quality plays', async ({ page }) => {
   await openQueue(page, [onQq('1', 'Tide')]);
   const asked: string[] = [];

@@ -500,7 +500,13 @@ function bindPlaybackProgressEvents(media: HTMLAudioElement | null): void {
   }
   for (const name of ['error', 'stalled']) {
     media.addEventListener(name, () => {
-      if (!isCurrent() || !playbackMediaMatchesCurrentQueueItem(media)) return;
+      if (!isCurrent() || soundingTrackToken !== trackSwitchToken) return;
+      if (!playbackMediaMatchesCurrentQueueItem(media)) return;
+      if (name === 'error' && !canRefreshCurrentPlaybackUrlForResume(playQueue[currentIdx])) {
+        const isNetwork = media.error?.code === MediaError.MEDIA_ERR_NETWORK;
+        showSourceFallbackNotice('播放失败', playbackFailureToastText(isNetwork ? 'network' : 'decode'));
+        return;
+      }
       schedulePlaybackStallRecovery(name, {
         silent: name === 'stalled',
         ownerMedia: media,

@@ -19,6 +19,9 @@ interface PlayAttemptOptions {
   expectedToken?: number;
 }
 
+/** The newest track start that has sounded. Until then its own attempts look after the stream, not the stall watch. */
+var soundingTrackToken = 0;
+
 function playbackAttemptStillCurrent(media: HTMLMediaElement | null | undefined, token: number): boolean {
   return !!media && media === audio && token === trackSwitchToken;
 }
@@ -154,6 +157,7 @@ async function completeAudioPlayStart(
   if (!playbackAttemptStillCurrent(media, token)) return false;
   switchPlaybackVisualToNadri();
   playing = true;
+  soundingTrackToken = token;
   setPlayIcon(true);
   markStageLyricsPlaybackResume(reason);
   if (opts.trackSwitch) {

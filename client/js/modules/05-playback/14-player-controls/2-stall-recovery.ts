@@ -113,11 +113,9 @@ async function recoverCurrentTrackPlaybackFromFreshUrl(
 
   const recovery = playbackStallRecoveryTransaction(song);
   if (!recovery) return false;
+  // Silent as it may have begun: the listener has to know why the music has ended.
   const giveUp = (message: string) =>
-    settleSourceFallbackTerminal(index, trackSwitchToken, message, {
-      silent: opts.silent,
-      sourceFallbackRecovery: recovery,
-    });
+    settleSourceFallbackTerminal(index, trackSwitchToken, message, { sourceFallbackRecovery: recovery });
   if (currentStreamPlayedSeconds() >= FRESH_URL_PROVEN_SECONDS) resetPlaybackFreshUrlRecoveryBudget(song);
   const spent = record.freshUrlAttemptCount ?? 0;
   if (spent >= FRESH_URL_ATTEMPTS) return giveUp('当前歌曲重新取链后仍无法播放，已停止自动重试。');
@@ -318,6 +316,7 @@ async function resumePausedAudioFast(opts: PlayAttemptOptions): Promise<boolean 
     if (!isSameAudioPlaybackTarget(media, address) || token !== trackSwitchToken) return false;
     switchPlaybackVisualToNadri();
     playing = true;
+    soundingTrackToken = token;
     setPlayIcon(true);
     setTimeout(() => {
       if (playbackTargetStillRuns(media, address, token)) markStageLyricsPlaybackResume('manual-resume-fast');
