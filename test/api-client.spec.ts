@@ -34,6 +34,52 @@ test('a time-out ends the wait for an answer, unless the caller has a signal of 
   expect(await ask(true)).toBe('late');
 });
 
+test('a backend that gives no answer, or a sign-in page for one, is told as out of reach', async ({ page }) => {
+  await openPlayer(page);
+  await page.route('**/api/mute', () => {});
+  await page.route('**/api/hotel', route => route.fulfill({ contentType: 'text/html', body: '<h1>Welcome</h1>' }));
+  const tell = (path: string) =>
+    page.evaluate(path => apiJson(path, { timeoutMs: 80 }).catch(playbackFailureToastText), path);
+  expect(await tell('/api/mute')).toBe('播放失败：音频网络请求超时或服务端不可用');
+  expect(await tell('/api/hotel')).toBe('播放失败：音频网络请求超时或服务端不可用');
+});
+
+test('what a service sends amiss holds nothing up: cut emoji, gaps, numbers as names, endless names', async ({
+  page,
+}) => {
+  await openPlayer(page);
+  const asked: string[] = [];
+  await page.route('**/api/**', route => {
+    asked.push(decodeURIComponent(route.request().url()));
+    const songs = [null, { id: 1, name: 1989, artist: 'Ada' }, { id: 2, name: '长'.repeat(1e5), artist: 'Ada' }];
+    return route.fulfill({ json: { songs, collections: [null, { key: 'k', title: 'Mine' }] } });
+  });
+  const found = await page.evaluate(async () => {
+    const cut = '\u{1F3B5}'.slice(0, 1);
+    const song: Song = { id: 7, name: `Tide ${cut}`, artist: 'Ada' };
+    loginStatus = { loggedIn: true };
+    playlist = [];
+    $input.value = `Tide ${cut}`;
+    const begun = performance.now();
+    await Promise.all([
+      resolveAlbumGaplessPlaybackData(song),
+      fetchLyric(song, trackSwitchToken),
+      doSearch($input.value),
+      loadPodcastCatalog(),
+    ]);
+    return {
+      names: playlist.map(({ name }) => name!.slice(0, 4)),
+      words: playlist.map(song => lyricFallbackTextForSong(song).length < 1000),
+      podcasts: document.querySelectorAll('#podcast-list .podcast-card').length,
+      quick: performance.now() - begun < 3000,
+    };
+  });
+  expect(found).toEqual({ names: ['1989', '长长长长'], words: [true, true], podcasts: 1, quick: true });
+  for (const path of ['/api/song/url?', '/api/search?']) {
+    expect(asked.filter(url => url.includes(path) && url.includes('Tide \uFFFD'))).not.toEqual([]);
+  }
+});
+
 test.describe('in the phone shell', () => {
   test.use({ userAgent: 'Mozilla/5.0 (Linux; Android 14)' });
 

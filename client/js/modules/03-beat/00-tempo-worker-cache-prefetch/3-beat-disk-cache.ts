@@ -34,7 +34,7 @@ async function readBeatDiskCache(key: string): Promise<BeatMap | null> {
   if (beatMapCache[key]) return beatMapCache[key];
   if (!(await ensureBeatDiskCacheStatus()).enabled) return null;
   try {
-    const reply = await apiJson(`/api/beatmap/cache?key=${encodeURIComponent(key)}&t=${Date.now()}`);
+    const reply = await apiJson(`/api/beatmap/cache?key=${urlPart(key)}&t=${Date.now()}`);
     if (reply?.enabled === false) updateBeatDiskCacheStatus(reply);
     const map = reply?.hit ? unpackLocalBeatMap(reply.map) : null;
     if (map) beatMapCache[key] = map;
@@ -87,5 +87,5 @@ function isBeatPrefetchCandidate(song?: Song | null): boolean {
 async function fetchBeatPrefetchAudioUrl(song?: Song | null): Promise<string> {
   const reply = await resolveAlbumGaplessPlaybackData(song);
   if (!reply?.url || reply.trial) return '';
-  return vorlaneApiUrl(`/api/audio?url=${encodeURIComponent(reply.url)}`);
+  return vorlaneApiUrl(`/api/audio?url=${urlPart(reply.url)}`);
 }

@@ -18,7 +18,7 @@ async function loadFirstContentPage(playlistId: string): Promise<void> {
   const token = list.requestToken;
   const { source, kind } = list;
   const podcast = kind === 'podcast';
-  const key = encodeURIComponent(playlistId.replace(/^podcast:/, ''));
+  const key = urlPart(playlistId.replace(/^podcast:/, ''));
   const url = source ? contentPageUrl(source, 0) : `/api/podcast/my/items?key=${key}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
   let reply: any;
   let songs: Song[];
@@ -55,7 +55,7 @@ async function loadFirstContentPage(playlistId: string): Promise<void> {
 
 /** The answer's songs; one that names an error and has none is a failure. */
 function readContentSongs(reply: any, field: 'tracks' | 'items'): Song[] {
-  const songs: Song[] = reply?.[field] ?? [];
+  const songs = replyRecords<Song>(reply?.[field]);
   if (reply?.error && !songs.length) throw new Error(reply.message || reply.error);
   return songs;
 }

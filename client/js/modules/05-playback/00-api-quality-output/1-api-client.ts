@@ -1,5 +1,8 @@
 // The one way to the backend: JSON over HTTP, at the page's own origin, or at a remote one for the phone shell's pages.
 
+// Longer than any title, short enough to be compared and drawn by the hundred.
+const REPLY_NAME_LIMIT = 400;
+
 interface ApiRequestOptions extends RequestInit {
   // Bounds the wait for the response head. A request with a signal of its own has no time-out.
   timeoutMs?: number;
@@ -9,7 +12,10 @@ interface ApiRequestOptions extends RequestInit {
 // before this program loads.
 var VORLANE_REMOTE_API_ORIGIN: string = globalThis.VORLANE_REMOTE_API_ORIGIN || '';
 
-/** The parsed body, whatever the HTTP status: errors are told in the body. Fails without a network or a JSON body. */
+/**
+ * The parsed body, whatever the HTTP status: errors are told in the body. Fails without a network or a JSON body, as when
+ * a hotel's sign-in page answers; the messages are those that `playbackFailureToastText` knows.
+ */
 async function apiJson(url: string, opts: ApiRequestOptions = {}): Promise<any> {
   const { timeoutMs, ...fetchOpts } = opts;
   attachVorlaneApiClientHeaders(url, fetchOpts);
@@ -17,15 +23,39 @@ async function apiJson(url: string, opts: ApiRequestOptions = {}): Promise<any> 
   if (Number(timeoutMs) > 0 && !fetchOpts.signal) {
     const timeout = new AbortController();
     fetchOpts.signal = timeout.signal;
-    timer = window.setTimeout(() => timeout.abort(), Number(timeoutMs));
+    const reason = new DOMException('Network timeout', 'AbortError');
+    timer = window.setTimeout(() => timeout.abort(reason), Number(timeoutMs));
   }
   try {
     const response = await fetch(vorlaneApiUrl(url), fetchOpts);
     clearTimeout(timer);
     return await response.json();
+  } catch (error) {
+    if (error instanceof SyntaxError) throw new SyntaxError('Network answer is no JSON');
+    throw error;
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** A value in an address. Names that were cut through an emoji would make `encodeURIComponent` fail. */
+function urlPart(value: unknown): string {
+  return encodeURIComponent(String(value ?? '').toWellFormed());
+}
+
+/** The records of a reply's list. Gaps are left out, numbers as names become text, and endless names are cut. */
+function replyRecords<T extends object>(list: unknown): T[] {
+  const records: Record<string, unknown>[] = Array.isArray(list) ? list.filter(item => item instanceof Object) : [];
+  for (const record of records) {
+    for (const field of ['name', 'title', 'artist', 'album']) {
+      const value = record[field];
+      if (typeof value === 'number') record[field] = String(value);
+      else if (typeof value === 'string' && value.length > REPLY_NAME_LIMIT) {
+        record[field] = `${value.slice(0, REPLY_NAME_LIMIT).toWellFormed()}…`;
+      }
+    }
+  }
+  return records as T[];
 }
 
 /** Every backend address that the page uses, media and pictures too, passes through here. */

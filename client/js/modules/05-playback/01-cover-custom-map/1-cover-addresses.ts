@@ -22,7 +22,7 @@ function coverProxySrc(url?: string | null, cacheBust = false): string {
   if (!url) return '';
   if (isInlineCoverSrc(url)) return url;
   if (!isProxyableCoverUrl(url)) return '';
-  return vorlaneApiUrl(`/api/cover?url=${encodeURIComponent(url)}${cacheBust ? `&v=${Date.now()}` : ''}`);
+  return vorlaneApiUrl(`/api/cover?url=${urlPart(url)}${cacheBust ? `&v=${Date.now()}` : ''}`);
 }
 
 function avatarSrc(url?: string | null): string {

@@ -21,8 +21,8 @@ var detailCommentSubmitBusy = false;
 function detailCommentsConfig(song: Song): DetailCommentsConfig | null {
   const provider = songProviderKey(song);
   if (provider === 'qq') {
-    const id = encodeURIComponent(song.qqId ?? '');
-    const mid = encodeURIComponent(firstPresent<string | number | undefined>(song.mid, song.songmid, song.id) ?? '');
+    const id = urlPart(song.qqId);
+    const mid = urlPart(firstPresent<unknown>(song.mid, song.songmid, song.id));
     const readUrl = `/api/qq/song/comments?id=${id}&mid=${mid}&limit=18`;
     return { provider, title: 'QQ 音乐评论', readUrl, writeUrl: '', canWrite: false };
   }
@@ -30,7 +30,7 @@ function detailCommentsConfig(song: Song): DetailCommentsConfig | null {
   const id = String((isQishui && (song.providerSongId || song.trackId)) || (song.id ?? ''));
   if (!id || (!isQishui && provider !== 'netease')) return null;
   const title = isQishui ? '汽水音乐评论' : '网易云评论';
-  const writeUrl = `/api/${isQishui ? 'qishui/' : ''}song/comments?id=${encodeURIComponent(id)}`;
+  const writeUrl = `/api/${isQishui ? 'qishui/' : ''}song/comments?id=${urlPart(id)}`;
   return { provider, title, readUrl: `${writeUrl}&limit=18`, writeUrl, canWrite: true, id };
 }
 
@@ -56,7 +56,7 @@ async function loadDetailComments(song: Song, seq: number) {
     if (seq !== trackDetailSeq) return;
     if (!reply || reply.error) throw new Error(reply?.error);
     const list = document.getElementById('song-comments');
-    if (list) list.innerHTML = renderDetailComments(reply.comments ?? []);
+    if (list) list.innerHTML = renderDetailComments(replyRecords(reply.comments));
   } catch {
     if (seq === trackDetailSeq) showDetailListMessage('song-comments', '评论加载失败');
   }

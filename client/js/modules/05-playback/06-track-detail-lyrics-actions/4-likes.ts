@@ -184,7 +184,7 @@ function syncLikeStatusForSongs(songs?: Song[] | null) {
 async function checkLikedBatch(adapter: SongAccountAdapter, ids: string[], isCurrent: () => boolean) {
   const { provider, likeCheckUrl, likeCheckParam } = adapter;
   try {
-    const reply = await apiJson(`${likeCheckUrl}?${likeCheckParam}=${encodeURIComponent(ids.join(','))}`);
+    const reply = await apiJson(`${likeCheckUrl}?${likeCheckParam}=${urlPart(ids.join(','))}`);
     if (!reply?.liked || !isCurrent()) return;
     for (const id of ids) {
       const liked = reply.liked[id];

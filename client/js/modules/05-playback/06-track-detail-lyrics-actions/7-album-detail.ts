@@ -103,7 +103,7 @@ async function loadAlbumDetail({ song, seq, cover, source }: DetailSubject, albu
     const reply = await apiJson(url);
     if (seq !== trackDetailSeq) return;
     if (!reply || reply.error) throw new Error(reply?.error);
-    const songs: Song[] = (reply.songs ?? []).map(cloneSong);
+    const songs = replyRecords<Song>(reply.songs).map(cloneSong);
     const album: DetailAlbum = reply.album ?? {};
     const provider = reply.provider || songProviderKey(song);
     const albumKey =
@@ -155,7 +155,7 @@ function albumDetailUrlForSong(song: Song): string {
   const id = currentAlbumKey(song).slice(provider.length + 1);
   if (!id || !paths[provider]) return '';
   const [start, limit] = paths[provider];
-  return `${start}${encodeURIComponent(id)}&limit=${limit}`;
+  return `${start}${urlPart(id)}&limit=${limit}`;
 }
 
 function missingAlbumText(song: Song): string {
@@ -253,7 +253,7 @@ function albumCollectionConfig(song?: Song | null): AlbumCollection | null {
 async function checkAlbumCollected(song: Song) {
   const target = albumCollectionConfig(song);
   if (!target?.checkUrl || !target.checkField || !isSongAccountLoggedIn(target.provider)) return;
-  const reply = await apiJson(`${target.checkUrl}?ids=${encodeURIComponent(target.albumId)}`).catch(() => null);
+  const reply = await apiJson(`${target.checkUrl}?ids=${urlPart(target.albumId)}`).catch(() => null);
   const collected = reply?.[target.checkField];
   if (!collected || reply.error) return;
   detailAlbumCollectionState[target.key] = !!collected[target.albumId];

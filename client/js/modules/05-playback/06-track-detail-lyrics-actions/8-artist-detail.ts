@@ -57,16 +57,16 @@ function showArtistReply(reply: any, expectedNames: string[]) {
   }
   const list = document.getElementById('artist-hot-songs');
   if (!reply || reply.error) showDetailListMessage('artist-hot-songs', '歌手主页加载失败');
-  else if (list) list.innerHTML = renderArtistSongList(reply.songs ?? []);
+  else if (list) list.innerHTML = renderArtistSongList(replyRecords(reply.songs));
 }
 
 // ---- Which artist ----
 
 function artistDetailUrl(song: Song): string {
   const id = currentArtistId(song);
-  if (id) return `/api/artist/detail?id=${encodeURIComponent(id)}&limit=36`;
+  if (id) return `/api/artist/detail?id=${urlPart(id)}&limit=36`;
   const mid = currentQQArtistMid(song);
-  return mid && `/api/qq/artist/detail?mid=${encodeURIComponent(mid)}&limit=36`;
+  return mid && `/api/qq/artist/detail?mid=${urlPart(mid)}&limit=36`;
 }
 
 function currentArtistId(song: Song): string {
@@ -119,12 +119,8 @@ async function openArtistDetailForSong(song?: Song | null) {
 }
 
 async function resolveArtistSongForDetail(song: Song, artist: string): Promise<Song | null> {
-  const keywords = encodeURIComponent(artist);
   const isQq = songProviderKey(song) === 'qq';
-  const reply = await apiJson(
-    isQq ? `/api/qq/search?keywords=${keywords}&limit=8` : `/api/search?keywords=${keywords}&limit=10`,
-  );
-  const songs: Song[] = reply?.songs ?? [];
+  const songs = await fetchFoundSongs(serviceSearchUrl(isQq ? 'qq' : 'netease', artist, isQq ? 8 : 10));
   const hasPage = (other: Song) => !!(currentArtistId(other) || currentQQArtistMid(other));
   return songs.find(other => artistNameMatches([artist], other.artist) && hasPage(other)) ?? null;
 }

@@ -81,9 +81,19 @@ function searchProviderLoginNotice(mode: string): string {
     : '当前没有可用的音乐目录搜索源';
 }
 
-function searchProviderUrl(provider: string, q: string, limit: number, offset?: number): string {
+function serviceSearchUrl(provider: string, query: string, limit: number): string {
   const path = provider === 'netease' ? '/api/search' : `/api/${provider}/search`;
-  return `${path}?keywords=${encodeURIComponent(q)}&limit=${limit}&offset=${Math.max(0, Number(offset) || 0)}`;
+  return `${path}?keywords=${urlPart(query)}&limit=${limit}`;
+}
+
+function searchProviderUrl(provider: string, q: string, limit: number, offset?: number): string {
+  return `${serviceSearchUrl(provider, q, limit)}&offset=${Math.max(0, Number(offset) || 0)}`;
+}
+
+/** The songs that one service finds, as at such an address. Fails when the request does. */
+async function fetchFoundSongs(url: string, timeoutMs?: number): Promise<Song[]> {
+  const reply = await apiJson(url, { timeoutMs });
+  return replyRecords([reply?.songs, reply?.result].find(Array.isArray));
 }
 
 function searchProviderPagesHaveMore(providerPages: SearchProviderPages): boolean {
@@ -113,7 +123,7 @@ async function fetchMusicSearchResults(
     const limit = MUSIC_SEARCH_PAGE_SIZES[provider];
     try {
       const reply = await apiJson(searchProviderUrl(provider, q, limit, offset));
-      const found: Song[] = Array.isArray(reply?.songs) ? reply.songs : [];
+      const found = replyRecords<Song>(reply?.songs);
       const given = Number(reply?.nextOffset);
       const nextOffset = Number.isFinite(given) && given > offset ? given : offset + found.length;
       const hasMore =

@@ -20,12 +20,13 @@ async function loadPodcastHot(): Promise<void> {
 async function doPodcastSearch(q: string): Promise<void> {
   const seq = ++searchRequestSeq;
   try {
-    const reply = await apiJson(`/api/podcast/search?keywords=${encodeURIComponent(q)}&limit=18`);
+    const reply = await apiJson(`/api/podcast/search?keywords=${urlPart(q)}&limit=18`);
     if (!isSearchWanted(seq, 'podcast', q)) return;
     if (reply?.podcasts?.length) rememberSearchQuery(q);
     renderPodcastRadios(reply?.podcasts, 'Search results');
   } catch (error) {
     console.error('Podcast search:', error);
+    if (isSearchWanted(seq, 'podcast', q)) showSearchMessage('Podcast search failed');
   }
 }
 
@@ -33,7 +34,7 @@ async function doPodcastSearch(q: string): Promise<void> {
 
 /** The label stands where a radio has nothing to say of itself. */
 function renderPodcastRadios(items?: PodcastRadio[] | null, label?: string): void {
-  podcastResults = items ?? [];
+  podcastResults = replyRecords(items);
   podcastPrograms = [];
   playlist = [];
   if (!podcastResults.length) return showSearchMessage('No podcast found');
@@ -74,11 +75,11 @@ async function openPodcastPrograms(i: number): Promise<void> {
   podcastCurrentRadio = radio;
   showSearchMessage('Loading episodes...');
   try {
-    const id = encodeURIComponent(radio.id);
+    const id = urlPart(radio.id);
     const reply = await apiJson(`/api/podcast/programs?id=${id}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`);
     if (!isPodcastRequestCurrent(seq)) return;
     podcastCurrentRadio = { ...radio, ...reply?.radio };
-    podcastPrograms = playlist = reply?.programs ?? [];
+    podcastPrograms = playlist = replyRecords(reply?.programs);
     renderPodcastPrograms();
   } catch (error) {
     console.error('Podcast programs:', error);

@@ -268,14 +268,9 @@ async function searchAlternatePlatformSong(
   const query = [song.name || song.title, artist].filter(Boolean).join(' ').trim();
   if (!query) return null;
   const target = normalizePlaybackProvider(provider);
-  const path = target === 'netease' ? '/api/search' : `/api/${target}/search`;
-  const limit = target === 'netease' ? 12 : 8;
-  const request = apiJson(`${path}?keywords=${encodeURIComponent(query)}&limit=${limit}`, {
-    timeoutMs: SOURCE_FALLBACK_SEARCH_TIMEOUT_MS,
-  });
-  const reply: any = await awaitSourceFallbackBudget(request, recovery);
-  if (reply === sourceFallbackBudgetTimeoutResult || outOfTime()) return null;
-  const found: Song[] = [reply?.songs, reply?.result].find(Array.isArray) ?? [];
+  const url = serviceSearchUrl(target, query, target === 'netease' ? 12 : 8);
+  const found = await awaitSourceFallbackBudget(fetchFoundSongs(url, SOURCE_FALLBACK_SEARCH_TIMEOUT_MS), recovery);
+  if (found === sourceFallbackBudgetTimeoutResult || outOfTime()) return null;
   const match = found.find(
     candidate => !sourceCandidateRejectReason(song, candidate, target) && isSameTitleArtist(song, candidate),
   );

@@ -50,8 +50,7 @@ function controlSourceIssueLabel(issue: string): string {
 // ---- Matches ----
 
 function controlSourceSearchUrl(provider: string, query: string): string {
-  const [path, limit] = provider === 'netease' ? ['/api/search', 10] : [`/api/${provider}/search`, 8];
-  return `${path}?keywords=${encodeURIComponent(query)}&limit=${limit}`;
+  return serviceSearchUrl(provider, query, provider === 'netease' ? 10 : 8);
 }
 
 function controlSourceSwitchQuery(song: Song): string {
@@ -63,9 +62,7 @@ function controlSourceSwitchQuery(song: Song): string {
 async function findControlSourceMatchResult(song: Song, provider: string): Promise<ControlSourceMatch> {
   const query = controlSourceSwitchQuery(song);
   if (!query) return { song: null, issue: 'no_source' };
-  const url = controlSourceSearchUrl(provider, query);
-  const reply = await apiJson(url, { timeoutMs: CONTROL_SOURCE_SEARCH_TIMEOUT_MS });
-  const candidates: Song[] = [reply?.songs, reply?.result].find(Array.isArray) ?? [];
+  const candidates = await fetchFoundSongs(controlSourceSearchUrl(provider, query), CONTROL_SOURCE_SEARCH_TIMEOUT_MS);
   let issue = 'no_source';
   let best: Song | null = null;
   let bestScore = -Infinity;

@@ -119,7 +119,7 @@ function streamUrlRequest(song: Song): { path: string; query: string; timeoutMs:
 /** Each begins with "&". Nothing, 0 and false are sent as empty values, true as "1". */
 function streamUrlQuery(params: Record<string, string | number | boolean | undefined>): string {
   return Object.entries(params)
-    .map(([name, value]) => `&${name}=${value === true ? '1' : encodeURIComponent(value || '')}`)
+    .map(([name, value]) => `&${name}=${value === true ? '1' : urlPart(value || '')}`)
     .join('');
 }
 

@@ -37,7 +37,7 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   if (reply.trial) showTrialBanner(reply, provider);
 
   markPlayPhase(start, 'audio-element');
-  const audioUrl = opts.preloadedProxyAudioUrl || vorlaneApiUrl(`/api/audio?url=${encodeURIComponent(reply.url)}`);
+  const audioUrl = opts.preloadedProxyAudioUrl || vorlaneApiUrl(`/api/audio?url=${urlPart(reply.url)}`);
   const outgoing = handoff ? audio : null;
   const media = handoff ? adoptPreparedAudio(start, audioUrl) : prepareAudioForNewSource('track-switch');
   await applyAudioOutputDevice(media);

@@ -142,7 +142,7 @@ async function scheduleAlbumGaplessPreloadForCurrent(token: number, _reason?: st
     media.volume = 0;
     await applyAudioOutputDevice(media);
     if (!isWanted()) return false;
-    const proxyAudioUrl = vorlaneApiUrl(`/api/audio?url=${encodeURIComponent(track.data.url!)}`);
+    const proxyAudioUrl = vorlaneApiUrl(`/api/audio?url=${urlPart(track.data.url!)}`);
     media.src = proxyAudioUrl;
     state.preload = {
       index,

@@ -97,8 +97,10 @@ function currentLyricSong(): Song | null {
 /** Title and artist; what the record lacks is taken from the track display. */
 function lyricFallbackTextForSong(song?: Song | null): string {
   const shown = (id: string) => document.getElementById(id)?.textContent?.trim();
-  const title = song?.name?.trim() || song?.title?.trim() || shown('thumb-title');
-  const artist = song?.artist?.trim() || shown('thumb-artist');
+  // A stored song may have a number for a name.
+  const text = (value?: string) => String(value ?? '').trim();
+  const title = text(song?.name) || text(song?.title) || shown('thumb-title');
+  const artist = text(song?.artist) || shown('thumb-artist');
   return title && artist ? `${title} - ${artist}` : title || '';
 }
 

@@ -9,7 +9,7 @@ function lyricEndpointForSong(song: Song | string | number): string {
   if (typeof song !== 'object') song = { id: song };
   const path = (base: string, query: Record<string, string | number | undefined>) =>
     `${base}/lyric?${Object.entries(query)
-      .map(([name, value]) => `${name}=${encodeURIComponent(value ?? '')}`)
+      .map(([name, value]) => `${name}=${urlPart(value)}`)
       .join('&')}`;
   const { id, hash, fileHash, audioHash, providerSongId, spotifyId } = song;
   switch (songProviderKey(song)) {

@@ -39,7 +39,7 @@ async function fetchNeteaseLyricTranslationFallback(song: Song, token: number, k
   try {
     const candidate = await findNeteaseLyricFallbackCandidate(song);
     if (!candidate?.id || token !== trackSwitchToken) return false;
-    const reply = await apiJson(`/api/lyric?id=${encodeURIComponent(candidate.id)}`, { timeoutMs: 5200 });
+    const reply = await apiJson(`/api/lyric?id=${urlPart(candidate.id)}`, { timeoutMs: 5200 });
     if (token !== trackSwitchToken) return false;
     const payload = buildLyricTranslationPayload(reply);
     if (payload.lines.length) {
@@ -62,8 +62,7 @@ function lyricNeteaseFallbackSearchQuery(song: Song): string {
 async function findNeteaseLyricFallbackCandidate(song: Song): Promise<Song | undefined> {
   const query = lyricNeteaseFallbackSearchQuery(song);
   if (!query) return;
-  const reply = await apiJson(`/api/search?keywords=${encodeURIComponent(query)}&limit=8`, { timeoutMs: 4800 });
-  const found: Song[] = reply?.songs ?? reply?.result ?? [];
+  const found = await fetchFoundSongs(serviceSearchUrl('netease', query, 8), 4800);
   const candidates = found.filter(candidate => !sourceCandidateRejectReason(song, candidate, 'netease'));
   const same = candidates.find(candidate => isSameTitleArtist(song, candidate));
   if (same) return same;

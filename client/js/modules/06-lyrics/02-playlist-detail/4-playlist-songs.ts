@@ -109,8 +109,8 @@ function playlistTracksEndpoint(provider: unknown, id: unknown, params: Record<s
   const key = normalizePlaylistProvider(provider);
   const path = key === 'netease' ? '/api/playlist/tracks' : `/api/${key}/playlist/tracks`;
   const given = Object.entries(params).filter(([, value]) => value != null && value !== '');
-  const query = given.map(([name, value]) => `&${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`);
-  return `${path}?id=${encodeURIComponent(String(id ?? ''))}${query.join('')}`;
+  const query = given.map(([name, value]) => `&${urlPart(name)}=${urlPart(value)}`);
+  return `${path}?id=${urlPart(id)}${query.join('')}`;
 }
 
 /** The reason is "initial" for the first page, then "warm" or "scroll". True when the page brought songs. */
@@ -165,9 +165,9 @@ async function loadMorePlaylistPanelDetailTracks(reason: string): Promise<boolea
 /** The number of songs that a reply has added. An error with songs is told below them; without, it's a failure. */
 function takePlaylistPanelDetailPage(reply: any, offset: number): number {
   const state = playlistPanelDetailState;
-  const tracks: Song[] = reply?.tracks ?? [];
+  const tracks = replyRecords<Song>(reply?.tracks);
   if (reply?.error && !tracks.length) throw new Error(reply.message || reply.error);
-  const appended = appendPlaylistPanelDetailTracks(state.tracks, tracks.filter(Boolean).map(cloneSong));
+  const appended = appendPlaylistPanelDetailTracks(state.tracks, tracks.map(cloneSong));
   const total = Number(reply?.total || reply?.playlist?.trackCount) || 0;
   state.total = Math.max(state.total, total, state.tracks.length);
   state.nextOffset = Math.max(offset + tracks.length, Number(reply?.nextOffset) || 0);

@@ -70,7 +70,7 @@ async function loadPlaylistIntoQueueById(
     if (!tracks.length) {
       const url = playlistQueuePageUrl(source, 0, playlistQueuePageSize(source.provider, true));
       reply = await apiJson(url, { timeoutMs: PLAYLIST_QUEUE_TIMEOUT_MS });
-      tracks = reply?.tracks ?? [];
+      tracks = replyRecords(reply?.tracks);
     }
   } catch (error) {
     console.warn('[PlaylistLoadFirstPage]', source.requestId, error);
@@ -130,7 +130,7 @@ function installPlaylistQueue(
   replaceQueue(songs, clampRange(Math.trunc(Number(opts.startIndex)) || 0, 0, songs.length - 1));
   const known = userPlaylists.find(pl => playlistPanelKey(pl.provider, pl.id) === playlistPanelKey(provider, id));
   const total = Math.max(songs.length, replyTrackTotal(reply) || Number(opts.total || known?.trackCount) || 0);
-  const nextOffset = Math.max(songs.length, Number(reply?.nextOffset || opts.nextOffset) || 0);
+  const nextOffset = Math.max(reply?.tracks?.length ?? songs.length, Number(reply?.nextOffset || opts.nextOffset) || 0);
   const hasMore = total > nextOffset || !!(opts.hasMore ?? reply?.hasMore);
   const liked = isLikedPlaylistContext(requestId, title, reply?.playlist);
   if (liked) markSongsLiked(songs, true);
@@ -215,12 +215,12 @@ async function loadNextPlaylistQueuePage(state: QueueHydrationState, reason: str
 
 /** The number of songs appended. What is queued keeps its place. */
 function appendPlaylistQueuePage(state: QueueHydrationState, reply: any, offset: number): number {
-  const songs: Song[] = (reply?.tracks ?? []).map(cloneSong);
+  const songs = replyRecords<Song>(reply?.tracks).map(cloneSong);
   if (reply?.error && !songs.length) throw new Error(reply.message || reply.error);
   if (state.liked) markSongsLiked(songs, true);
   if (playMode === 'shuffle') shuffleArrayInPlace(songs);
   playQueue.push(...songs);
-  state.nextOffset = Math.max(offset + songs.length, Number(reply?.nextOffset) || 0);
+  state.nextOffset = Math.max(offset + (reply?.tracks?.length ?? 0), Number(reply?.nextOffset) || 0);
   // Songs that the listener has added don't count: the playlist would seem to go on for ever.
   state.total = Math.max(state.total, replyTrackTotal(reply), state.nextOffset);
   state.hasMore = !!reply?.hasMore && songs.length > 0 && state.nextOffset > offset;

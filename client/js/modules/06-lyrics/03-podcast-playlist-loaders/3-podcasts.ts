@@ -5,12 +5,13 @@ async function loadPodcastRadioIntoQueue(id: unknown, autoplay?: boolean, title 
   const isWanted = beginQueueChoice();
   showLoading();
   try {
-    const query = `id=${encodeURIComponent(String(id))}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
+    const query = `id=${urlPart(id)}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
     const reply = await apiJson(`/api/podcast/programs?${query}`);
     if (!isWanted()) return;
+    const programs = replyRecords<Song>(reply?.programs);
     if (reply?.error) showToast(`播客加载失败: ${reply.error}`);
-    else if (!reply?.programs?.length) showToast('播客暂无可播放节目');
-    else await queuePodcastPrograms(reply.programs, 'podcast-radio', title || '播客', autoplay);
+    else if (!programs.length) showToast('播客暂无可播放节目');
+    else await queuePodcastPrograms(programs, 'podcast-radio', title || '播客', autoplay);
   } catch (error) {
     reportPodcastFailure(error, isWanted);
   } finally {
@@ -24,14 +25,14 @@ async function openMyPodcastCollection(key: unknown, title = ''): Promise<void> 
   const isWanted = beginQueueChoice();
   showLoading();
   try {
-    const query = `key=${encodeURIComponent(String(key))}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
+    const query = `key=${urlPart(key)}&limit=${PLAYLIST_LAZY_BATCH_SIZE}`;
     const reply = await apiJson(`/api/podcast/my/items?${query}`);
     if (!isWanted()) return;
     if (reply?.loggedIn === false) {
       showLoginModal();
       return;
     }
-    const items: any[] = reply?.items ?? [];
+    const items = replyRecords<any>(reply?.items);
     if (items.length && (reply.itemType === 'voice' || items[0].type === 'podcast')) {
       await queuePodcastPrograms(items, 'podcast-collection-voice', title || '喜欢的声音', true);
       return;
