@@ -94,6 +94,26 @@ test('the catalogue loads page by page, and one failing service leaves the other
   expect(asked).toHaveLength(5);
 });
 
+test('a refresh that fails or never ends leaves the playlists as they were', async ({ page }) => {
+  await openQuiet(page);
+  await page.route('**/user/playlists*', route => route.fulfill(json({ playlists: [{ id: 1, name: 'Mine' }] })));
+  await page.evaluate(() => {
+    loginStatus = { loggedIn: true };
+    return refreshUserPlaylists(true);
+  });
+  await page.route('**/user/playlists*', () => {});
+  await page.evaluate(() => void refreshUserPlaylists(true));
+  await page.unroute('**/user/playlists*');
+  await page.route('**/user/playlists*', route => route.abort());
+  await page.evaluate(async () => {
+    playlistCatalogSyncState.startedAt! -= 2000;
+    await refreshUserPlaylists(true);
+    openCollectModal({ id: 2, name: 'Tide' });
+  });
+  await expect(page.locator('#pl-list .pl-card')).toHaveCount(1);
+  await expect(page.locator('#collect-list [data-collect-pid]')).toHaveCount(1);
+});
+
 test('pages come as playback and browsing need them, in the sizes that each service allows', async ({ page }) => {
   await openQuiet(page);
   const asked = await servePlaylists(page);

@@ -1,7 +1,7 @@
 // Collecting a song into one of the listener's own playlists, and making a new one for it. Sets `collectTargetSong`, the
 // song that the dialog is open for, and `collectBusy`.
 
-var collectRefreshes = 0; // loads of the playlists that the dialog waits for
+var collectRefresh: object | null = null; // the load of the playlists that the dialog waits for
 var collectBusyPid = ''; // the playlist that a song is being added to
 
 function openCollectModal(song?: Song | null) {
@@ -50,12 +50,12 @@ function canCollect(provider: string): boolean {
 
 /** Shows what is known already, then the playlists as the services have them now. */
 async function refreshCollectPlaylists() {
-  collectRefreshes++;
+  const refresh = (collectRefresh = {});
   renderCollectModal();
   try {
     await refreshUserPlaylists(true);
   } finally {
-    collectRefreshes--;
+    if (collectRefresh === refresh) collectRefresh = null;
     if (collectTargetSong) renderCollectModal();
   }
 }
@@ -80,11 +80,14 @@ function collectListHtml(provider: string): string {
   const adapter = songAccountAdapter(provider);
   if (!adapter?.collect) return emptyLineHtml(songAccountUnsupportedMessage(provider, 'collect'));
   if (!isSongAccountLoggedIn(provider)) return emptyLineHtml(`登录${adapter.label}后显示你的歌单`);
-  if (!userPlaylists.length && collectRefreshes) return miniQueueSkeleton();
+  if (!userPlaylists.length && collectRefresh) return miniQueueSkeleton();
   const writable = userPlaylists.filter(
     record => playlistAccountProvider(record) === provider && !record.subscribed && !record.virtual,
   );
-  if (!writable.length) return emptyLineHtml('还没有可写入的歌单，可以先新建一个');
+  if (!writable.length) {
+    const failed = playlistCatalogSyncState.providers[provider]?.error;
+    return emptyLineHtml(failed ? '歌单载入失败，请稍后再试' : '还没有可写入的歌单，可以先新建一个');
+  }
   return writable
     .map(
       ({ id, name, cover, trackCount }) => `
@@ -182,7 +185,7 @@ async function verifySongInPlaylist(pid: string | number, song: Song): Promise<b
 
 function playlistTracksPageUrl(adapter: SongAccountAdapter, pid: string | number, offset = 0, limit = 0): string {
   const page = (limit ? `&limit=${limit}` : '') + (offset ? `&offset=${offset}` : '');
-  return `${adapter.playlistTracksUrl}?id=${encodeURIComponent(pid)}${page}`;
+  return `${adapter.playlistTracksUrl}?id=${urlPart(pid)}${page}`;
 }
 
 function playlistContainsAccountSong(tracks: Song[] | undefined, song: Song, provider?: string): boolean {

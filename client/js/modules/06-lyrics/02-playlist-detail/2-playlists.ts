@@ -126,8 +126,10 @@ function renderUserPlaylistsList(opts: { animate?: boolean; preserveScroll?: boo
   const list = document.getElementById('pl-list');
   if (!list) return;
   if (!userPlaylists.length) {
-    const loading = playlistCatalogSyncState.loading;
-    list.innerHTML = loading ? miniQueueSkeleton() + playlistCatalogFooterHtml() : emptyLineHtml('未找到歌单');
+    const { loading, error } = playlistCatalogSyncState;
+    list.innerHTML = loading
+      ? miniQueueSkeleton() + playlistCatalogFooterHtml()
+      : emptyLineHtml(error ? '歌单载入失败，请稍后刷新' : '未找到歌单');
     return;
   }
   const panel = playlistPanelElement();

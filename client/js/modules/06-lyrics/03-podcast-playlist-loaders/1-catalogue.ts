@@ -5,8 +5,11 @@
 const CATALOG_PAGE_TIMEOUT_MS = 15000;
 const PODCAST_CATALOG_TIMEOUT_MS = 12000;
 const CATALOG_PAGE_GAP_MS = 180;
-// A forced refresh joins a sync as young as this.
-const CATALOG_SHARED_SYNC_MS = 1200;
+// A refresh joins a sync as young as this, when forced and when not. An older one may never end.
+const CATALOG_SHARED_SYNC_MS = { forced: 1200, idle: 20_000 };
+
+// What a refresh is to replace, by service. It comes back when the first page can't be had.
+var replacedCatalogPlaylists: Record<string, PlaylistRecord[] | undefined> = {};
 
 // ---- The services' lists ----
 
@@ -21,6 +24,7 @@ function playlistCatalogProviderArray(provider: string): PlaylistRecord[] {
 function setPlaylistCatalogProviderArray(provider: string, rows: unknown): void {
   if (!ACCOUNT_PROVIDER_KEYS.includes(provider)) return;
   window[`${provider as 'netease'}Playlists`] = Array.isArray(rows) ? rows : [];
+  delete replacedCatalogPlaylists[provider];
 }
 
 function playlistCatalogPageUrl(provider: string, offset = 0, limit = PLAYLIST_CATALOG_FIRST_PAGE_SIZE): string {
@@ -77,7 +81,8 @@ async function refreshUserPlaylists(force = false): Promise<void> {
   const signedIn = ACCOUNT_PROVIDER_KEYS.filter(playlistCatalogProviderLoggedIn);
   const running = playlistCatalogSyncState;
   const isCovered = running.loading && signedIn.every(provider => running.providers[provider]?.enabled);
-  if (isCovered && (!force || Date.now() - running.startedAt! < CATALOG_SHARED_SYNC_MS)) {
+  const sharedFor = force ? CATALOG_SHARED_SYNC_MS.forced : CATALOG_SHARED_SYNC_MS.idle;
+  if (isCovered && Date.now() - running.startedAt! < sharedFor) {
     if (userPlaylists.length) renderCatalogPlaylists();
     return;
   }
@@ -106,7 +111,13 @@ function beginPlaylistCatalogSync(force: boolean): PlaylistCatalogSyncState {
   const providers: Record<string, PlaylistCatalogProviderState> = {};
   for (const provider of ACCOUNT_PROVIDER_KEYS) {
     const enabled = playlistCatalogProviderLoggedIn(provider);
-    if (force && enabled) setPlaylistCatalogProviderArray(provider, []);
+    if (force && enabled) {
+      const rows = playlistCatalogProviderArray(provider);
+      // The refresh before this one may have brought nothing yet.
+      const replaced = rows.length ? rows : replacedCatalogPlaylists[provider];
+      setPlaylistCatalogProviderArray(provider, []);
+      replacedCatalogPlaylists[provider] = replaced;
+    }
     const { length } = playlistCatalogProviderArray(provider);
     const rest = { nextOffset: 0, loading: false, error: '' };
     providers[provider] = { enabled, hasMore: enabled, loaded: length, total: length, ...rest };
@@ -140,7 +151,7 @@ async function loadPodcastCatalog(): Promise<void> {
     try {
       const reply = await apiJson('/api/podcast/my', { timeoutMs: PODCAST_CATALOG_TIMEOUT_MS });
       if (token !== playlistCatalogSyncState.token) return;
-      if (loginStatus.loggedIn) myPodcastCollections = reply?.collections ?? [];
+      if (loginStatus.loggedIn) myPodcastCollections = replyRecords(reply?.collections);
     } catch (error) {
       if (token !== playlistCatalogSyncState.token) return;
       console.warn('[PodcastCatalog]', error);
@@ -185,7 +196,14 @@ async function loadPlaylistCatalogProviderPage(provider: string, reason?: string
     console.warn('[PlaylistCatalogPage]', provider, error);
     entry.error = sync.error = (error as Error)?.message || 'PLAYLIST_CATALOG_PAGE_FAILED';
     entry.hasMore = false;
-    if (userPlaylists.length) renderCatalogPlaylists(false);
+    const replaced = replacedCatalogPlaylists[provider];
+    if (replaced) {
+      setPlaylistCatalogProviderArray(provider, replaced);
+      entry.loaded = entry.total = replaced.length;
+      rebuildUserPlaylistsFromCatalog({ reason });
+    } else if (userPlaylists.length) {
+      renderCatalogPlaylists(false);
+    }
     return false;
   } finally {
     entry.loading = false;
@@ -199,7 +217,7 @@ function takePlaylistCatalogPage(
   reply: any,
   isFirst: boolean,
 ): number {
-  const rows: PlaylistRecord[] = reply?.playlists ?? [];
+  const rows = replyRecords<PlaylistRecord>(reply?.playlists);
   if (reply?.error && !rows.length) throw new Error(reply.message || reply.error);
   const merged = mergePlaylistCatalogRows(isFirst ? [] : playlistCatalogProviderArray(provider), rows, provider);
   setPlaylistCatalogProviderArray(provider, merged);
