@@ -31,7 +31,6 @@ var VorlaneSonicHalmerisk: any;
 var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId: any;
 
-function activateHomeWallpaperPreview(..._: unknown[]): void {}
 function analyzeAudioBeats(
   _audioUrl: string,
   _durationSec: number,
@@ -43,7 +42,6 @@ function analyzeAudioBeats(
 function applyDesktopLyricsState(..._: unknown[]): void {}
 function applyPodcastDjProfileFromMap(_map: BeatMap): void {}
 function applySkullCameraPose(..._: unknown[]): void {}
-function applyStartupStarfieldPreset(..._: unknown[]): void {}
 function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
   fx.wallpaperMode = false;
   updateFxInputs();
@@ -55,7 +53,6 @@ function chooseVorlaneCacheRoot(): void {}
 function chooseWallpaperEngineDirectory(): void {}
 function chooseWallpaperEngineProjectFile(): void {}
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
-function clearHomeDashboardVideo(): void {}
 function clearSkullPresetResidue(..._: unknown[]): void {}
 function closeLocalBeatModal(..._: unknown[]): void {}
 function closeLoginModal(..._: unknown[]): void {}
@@ -75,11 +72,9 @@ function desktopWallpaperErrorLabel(_error: unknown): string {
 }
 function dismissCookieExportPrompt(_confirmed?: boolean): void {}
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
-function goHome(..._: unknown[]): void {}
 function handleConfiguredLocalHotkey(..._: unknown[]): boolean {
   return false;
 }
-function homeDashboardNextReview(): void {}
 function idleGuidePointerDown(..._: unknown[]): void {}
 function idleGuidePointerLeave(..._: unknown[]): void {}
 function idleGuidePointerMove(..._: unknown[]): void {}
@@ -91,9 +86,6 @@ function isSkullShelfCompositionActive(..._: unknown[]): boolean {
   return false;
 }
 function launchWallpaperEngineProjectDetails(_target: string): void {}
-function loadHomeDiscover(..._: unknown[]): Promise<void> {
-  return Promise.resolve();
-}
 function loadSkullParticleAsset(..._: unknown[]): void {}
 function logoutAllAccountsAndResetEasterEgg(): void {}
 function maybeRunStartupLoginGuide(..._: unknown[]): boolean {
@@ -106,22 +98,12 @@ function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
 function noteTamskethAutoMixOutgoingEnded(..._: unknown[]): void {}
 function notifyDesktopLyricsBeatMapReady(..._: unknown[]): void {}
-function openHomeDashboardCharts(): void {}
-function openHomeDashboardLibrary(): void {}
-function openHomeDashboardRadio(): void {}
-function openHomeDashboardVideoPicker(): void {}
-function openHomeInsight(): void {}
-function openHomePlayerConsole(): void {}
 /** Asks how to analyse a local file that has no beat map. */
 function openLocalBeatModal(_song: Song, _audioUrl: string): void {}
 function openProviderLogin(..._: unknown[]): void {}
 function openProviderWebLogin(): void {}
 function openUpdatePanel(): void {}
 function openWallpaperEngineLibrary(): void {}
-function playHomeDaily(): void {}
-function playHomeNextFromDock(): void {}
-function playHomeRecent(): void {}
-function prewarmHomeWallpaperPreview(..._: unknown[]): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function readHotkeySettings(..._: unknown[]): any {
@@ -130,14 +112,12 @@ function readHotkeySettings(..._: unknown[]): any {
 function refreshSonicAudioMonitorUi(): void {}
 function refreshVorlaneCacheSettings(): void {}
 function refreshWallpaperEngineLibrary(): void {}
-function renderHomeDiscover(..._: unknown[]): void {}
 function renderUserFxArchives(): void {}
 function resetShelfAccentColor(): void {}
 function resetSkullPresetView(..._: unknown[]): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
 function restartVorlaneForCachePath(): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
-function resumeHomeDashboardPlayback(): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function scheduleTamskethAutoMixPrepare(..._: unknown[]): void {}
@@ -148,7 +128,6 @@ function selectLoginProviderNode(_provider: string): void {}
 function sendNeteasePhoneCaptcha(): void {}
 function setCamMode(_mode: string): void {}
 function setForegroundFpsMode(_mode: string): void {}
-function setHomeControlsLocked(..._: unknown[]): void {}
 function setImmersiveMode(..._: unknown[]): void {}
 function setParticleLyricsSilently(_on: boolean): void {}
 function setPerformanceBackgroundMode(_mode: string): void {}
@@ -162,13 +141,7 @@ function setShelfMode(mode: any, ..._: unknown[]): void {
 }
 function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}
-function shouldForceEmptyHomeAfterSplash(..._: unknown[]): boolean {
-  return false;
-}
 function shouldSuppressDefaultConfiguredHotkey(..._: unknown[]): boolean {
-  return false;
-}
-function shouldUseIdleWallpaperPreview(..._: unknown[]): boolean {
   return false;
 }
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
@@ -176,16 +149,14 @@ function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
 }
 function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
-function skipLoginAndFocusSearch(): void {}
 function sonicAudioNormalizeFx(_settings?: FxSettings): void {}
 function startLocalBeatAnalysis(): void {}
 function startUpdatePreviewDownload(): void {}
-function startVisualGuide(_opts?: { manual?: boolean }): void {}
+function startVisualGuide(_opts?: { manual?: boolean; source?: string }): void {}
 function stepSonicAudioMonitor(..._: unknown[]): void {}
 function submitNeteasePhoneLogin(): void {}
 function submitQQCookieLogin(): void {}
 function submitTamskethFeedback(_score: number): void {}
-function switchPlaybackVisualToNadri(..._: unknown[]): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
 function syncSkullParticleColors(..._: unknown[]): void {}
 function tamskethAutoMixPostSwitchDelay(..._: unknown[]): number {
@@ -198,9 +169,6 @@ function toggleQQCookiePanel(): void {}
 function toggleTamskethAutoMix(): void {}
 function updateDesktopLyricsFpsControls(): void {}
 function updateDevelopmentFxControls(): void {}
-function updateEmptyHomeVisibility(..._: unknown[]): boolean {
-  return false;
-}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}
 function updatePerformanceControls(): void {}
@@ -208,6 +176,3 @@ function updateShelfControlUi(): void {}
 function updateSkullParticleLayer(..._: unknown[]): void {}
 function updateSonicSeriesControlVisibility(..._: unknown[]): void {}
 function updateWallpaperFpsControls(): void {}
-function waitForHomeDiscoverIdle(..._: unknown[]): Promise<void> {
-  return Promise.resolve();
-}

@@ -1,0 +1,44 @@
+// The dashboard as a whole: what is drawn when. Every drawing of the home screen's data draws it, and while it's shown the
+// clock and the figures are kept up to date.
+
+const HOME_DASHBOARD_REFRESH_MS = 15_000;
+
+var homeDashboardRefreshTimer = 0;
+
+function renderHomeDashboard(): void {
+  renderHomeDashboardHero();
+  renderHomeDashboardQuickCards();
+  renderHomeInsightDock();
+  scheduleHomeDashboardRefresh();
+}
+
+function scheduleHomeDashboardRefresh(): void {
+  clearTimeout(homeDashboardRefreshTimer);
+  homeDashboardRefreshTimer = 0;
+  const watched = () => emptyHomeActive && !document.hidden;
+  if (!watched()) return;
+  homeDashboardRefreshTimer = window.setTimeout(() => {
+    homeDashboardRefreshTimer = 0;
+    if (!watched()) return;
+    homeDashboardUpdateClock();
+    renderHomeInsightDock();
+    scheduleHomeDashboardRefresh();
+  }, HOME_DASHBOARD_REFRESH_MS);
+}
+
+// An assignment: a second declaration of the name would replace the first one from the start, and call itself.
+const renderHomeDiscoverData = renderHomeDiscover;
+window.renderHomeDiscover = () => {
+  renderHomeDiscoverData();
+  renderHomeDashboard();
+};
+
+document.addEventListener('visibilitychange', () => {
+  if (!document.hidden && emptyHomeActive) renderHomeDashboard();
+  else scheduleHomeDashboardRefresh();
+  homeDashboardUpdateVideoPower();
+});
+
+bindHomeDashboardVideoControls();
+bindHomePlatformRecommendationControls();
+renderHomeDashboard();
