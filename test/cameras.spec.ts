@@ -180,7 +180,8 @@ test('the camera comes to rest where it is sent, also while the beat shakes it',
       }
       return camera.position.toArray().map(value => Math.abs(value).toFixed(2));
     };
-    fx.preset = 0;
+    switchPlaybackVisualToNadri();
+    orbit.centerLocked = false; // the view behind the home screen is
     applyPresetOrbitBaseline(0, { syncCurrent: true });
     const centred = play(100);
     orbit.userTheta = Math.PI / 2;

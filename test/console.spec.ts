@@ -21,6 +21,7 @@ async function showConsole(page: Page) {
     document.getElementById('splash')?.remove();
     document.getElementById('empty-home')?.remove();
     document.body.classList.remove('splash-active', 'empty-home-active');
+    switchPlaybackVisualToNadri(); // from the home screen's preset to the user's
     toggleFxPanel();
   });
 }

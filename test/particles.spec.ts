@@ -65,11 +65,18 @@ test('every preset draws its form, and the cover stands upright on the sheet', a
   for (const preset of [0, 1, 2, 4, 5]) expect(seen.lit[preset], `preset ${preset}`).toBeGreaterThan(500);
 });
 
-test('the field starts in the form that was stored', async ({ page }) => {
+test('the field has the form that was stored, once music takes the stage over from the home screen', async ({
+  page,
+}) => {
   const stored = { visualPresetSchema: 'skull-preset-v2', preset: 4, intensity: 1.2, coverResolution: 1.3 };
   await openPlayer(page, { storage: { 'vorlane-current-fx-autosave-v1': JSON.stringify(stored) } });
-  const { uPreset, uIntensity, uCoverRes } = await page.evaluate(() => uniforms);
-  expect([uPreset.value, uIntensity.value, uCoverRes.value]).toEqual([4, 1.2, 1.3]);
+  const seen = await page.evaluate(() => {
+    const { uPreset, uIntensity, uCoverRes } = uniforms;
+    const idle = uPreset.value;
+    switchPlaybackVisualToNadri();
+    return [idle, uPreset.value, uIntensity.value, uCoverRes.value];
+  });
+  expect(seen).toEqual([5, 4, 1.2, 1.3]);
 });
 
 test('a new cover resolution rebuilds the field at once and loads the cover again once it rests', async ({ page }) => {
