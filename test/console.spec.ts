@@ -396,3 +396,21 @@ test('a snapshot is complete and in range, whatever it is read from', async ({ p
   });
   expect(read.odd).not.toHaveProperty('wallpaperOpacity');
 });
+
+test.describe('with a finger', () => {
+  test.use({ viewport: { width: 390, height: 844 }, hasTouch: true });
+
+  test('a tap beside the console or on its launcher closes it', async ({ page }) => {
+    await openConsole(page);
+    const panel = page.locator('#fx-panel');
+    const launcher = page.locator('#fx-fab');
+    await launcher.tap();
+    await expect(panel).not.toHaveClass(/peek/);
+    await launcher.tap();
+    await expect(panel).toHaveClass(/peek/);
+    await page.locator('#preset-grid .preset-card').last().tap();
+    await expect(panel).toHaveClass(/peek/);
+    await page.touchscreen.tap(60, 662);
+    await expect(panel).not.toHaveClass(/peek/);
+  });
+});

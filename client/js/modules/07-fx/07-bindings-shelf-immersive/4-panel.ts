@@ -43,6 +43,7 @@ function bindFxPanel(): void {
   bindFxColorInputs();
   bindFxSegments();
   bindFxPanelKeys();
+  bindFxPanelTouch();
   updateFxInputs();
   initFxConsoleSearchAndHistory();
 }
@@ -116,6 +117,23 @@ function bindFxPanelKeys(): void {
     new MutationObserver(tell).observe(toggle, { attributeFilter: ['class'] });
     tell();
   }
+}
+
+// A finger can't move away from the console: it taps beside it, or on the launcher again.
+function bindFxPanelTouch(): void {
+  const panel = document.getElementById('fx-panel');
+  let touchedOpen = false;
+  document.addEventListener(
+    'pointerdown',
+    event => (touchedOpen = event.pointerType === 'touch' && !!panel?.classList.contains('peek')),
+    true,
+  );
+  document.addEventListener('click', event => {
+    if (!touchedOpen) return;
+    touchedOpen = false;
+    const staying = '#fx-panel, .popover, .modal-mask, .hotkey-modal';
+    if (!event.composedPath().some(node => node instanceof Element && node.matches(staying))) toggleFxPanel(false);
+  });
 }
 
 /** Opens the console, also when it's open already; only false closes it. */
