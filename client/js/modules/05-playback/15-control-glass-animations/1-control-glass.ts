@@ -6,6 +6,7 @@ const CONTROL_GLASS_BASE_SHIFT_X = -90;
 const CONTROL_GLASS_CHROMA_MAX_SPREAD = 22;
 const CONTROL_GLASS_CHROMA_MAX = 140;
 const SEARCH_GLASS_READY_FRAMES = 3;
+const GLASS_PICTURE_SHRINK = 4;
 const GLASS_SURFACE_INTERVAL_MS = 30;
 const GLASS_FOLLOW_MS = 520;
 
@@ -160,6 +161,31 @@ function setGlassImageHref(img: Element, address: string): void {
   }
 }
 
+/**
+ * Puts a picture of the map behind it, under the same name in the filter, which then takes the picture: a drawing would be
+ * rasterised anew in every frame, once a colour channel. The map is soft enough for a quarter of its size.
+ */
+async function addGlassMapPicture(img: Element, address: string): Promise<void> {
+  const drawing = new Image();
+  drawing.src = address;
+  try {
+    await drawing.decode();
+  } catch {
+    return; // the drawing itself does it
+  }
+  if (img.getAttribute('href') !== address) return;
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.ceil(drawing.width / GLASS_PICTURE_SHRINK);
+  canvas.height = Math.ceil(drawing.height / GLASS_PICTURE_SHRINK);
+  canvas.getContext('2d')!.drawImage(drawing, 0, 0, canvas.width, canvas.height);
+  const picture = img.cloneNode() as Element;
+  picture.removeAttribute('id');
+  picture.removeAttributeNS('http://www.w3.org/1999/xlink', 'href');
+  picture.setAttribute('href', canvas.toDataURL());
+  if (img.nextElementSibling?.localName === 'feImage') img.nextElementSibling.remove();
+  img.after(picture);
+}
+
 // Draws the map for a surface when its size has changed or the image has lost it.
 function refreshGlassMap(
   img: Element,
@@ -178,7 +204,9 @@ function refreshGlassMap(
   const frame = img.closest('svg');
   frame?.setAttribute('width', String(W));
   frame?.setAttribute('height', String(H));
-  setGlassImageHref(img, generator(width, height, radius));
+  const address = generator(width, height, radius);
+  setGlassImageHref(img, address);
+  addGlassMapPicture(img, address);
 }
 
 /** True when the image holds a map that fits the element. */
