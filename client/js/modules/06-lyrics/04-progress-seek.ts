@@ -9,6 +9,7 @@ const PREVIEW_SETTLE_LIMIT_MS = 5200;
 const PREVIEW_RELEASE_MS = 96;
 const SEEK_TIMEOUT_MS = 1800;
 const SEEK_RETRY_TIMEOUT_MS = 1200;
+const KEY_SEEK_SECONDS = 5;
 // At its very end, an element starts over when it's asked to play.
 const SEEK_END_MARGIN_SECONDS = 0.04;
 const PARTICLE_GAP_MS = 46;
@@ -106,7 +107,11 @@ function renderProgressPreview(currentSec: unknown, durationSec: unknown): void 
   const position = Math.min(Math.max(0, Number(currentSec) || 0), duration || Infinity);
   setProgressVisual(duration ? (position / duration) * 100 : 0);
   const text = `${formatProgramTime(position)} / ${formatProgramTime(duration)}`;
-  if ($timeDisplay.textContent !== text) $timeDisplay.textContent = text;
+  if ($timeDisplay.textContent === text) return;
+  $timeDisplay.textContent = text;
+  $progressBar.setAttribute('aria-valuetext', text);
+  $progressBar.setAttribute('aria-valuenow', String(Math.round(position)));
+  $progressBar.setAttribute('aria-valuemax', String(Math.round(duration)));
 }
 
 function updatePlaybackProgressUi(): void {
@@ -302,12 +307,17 @@ function emitProgressDragParticles(x: number, y: number): void {
   }
 }
 
-function beginProgressDrag(event: PointerEvent): void {
-  const duration = getPlaybackDurationSeconds();
-  if (!audio || !duration || event.button > 0) return;
+// A transition under way belongs to the position that the listener leaves.
+function stopTransitionForSeek(): void {
   resetTamskethAutoMix('manual-seek');
   const { preload } = albumGaplessState;
   if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload('manual-seek');
+}
+
+function beginProgressDrag(event: PointerEvent): void {
+  const duration = getPlaybackDurationSeconds();
+  if (!audio || !duration || event.button > 0) return;
+  stopTransitionForSeek();
 
   const state = progressDragState;
   state.active = true;
@@ -351,6 +361,21 @@ function endProgressDrag(event?: PointerEvent | null, commit?: boolean): void {
   state.mediaSrc = '';
   state.resumeAfterSeek = false;
   if (commit !== false) scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, 900);
+}
+
+// ---- The keyboard ----
+
+/** Left and right move the position while the bar has the focus, instead of changing the track. */
+function seekByKey(event: KeyboardEvent): void {
+  const step = { ArrowLeft: -KEY_SEEK_SECONDS, ArrowRight: KEY_SEEK_SECONDS }[event.key];
+  if (!step || event.altKey || event.ctrlKey || event.metaKey) return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (!audio || !getPlaybackDurationSeconds() || progressDragState.active) return;
+  stopTransitionForSeek();
+  const from = getProgressDragPreviewSeconds() ?? getPlaybackCurrentSeconds();
+  commitProgressSeek(from + step, playing);
+  scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, 900);
 }
 
 // ---- The seek ----
@@ -541,6 +566,8 @@ function tickPlaybackProgress(): void {
   if (getPlaybackCurrentSeconds() > 0) updateLyricsHighlight();
 }
 
+$progressBar.addEventListener('keydown', seekByKey);
+$progressBar.addEventListener('mousedown', event => event.preventDefault()); // the focus is for the keyboard
 $progressBar.addEventListener('pointerdown', beginProgressDrag);
 $progressBar.addEventListener('pointermove', event => {
   if (progressDragState.active) queueProgressPointerPreview(event, true);

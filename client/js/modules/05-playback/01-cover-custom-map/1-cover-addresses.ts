@@ -29,6 +29,19 @@ function avatarSrc(url?: string | null): string {
   return coverProxySrc(url, true);
 }
 
+/** The address, if a picture may be loaded from it: from the web, inline or from the player itself, never a script's. */
+function pictureAddress(src: unknown): string {
+  const address = String(src ?? '').trim();
+  const hasScheme = /^[^/?#]*:/.test(address);
+  return !hasScheme || isInlineCoverSrc(address) || isProxyableCoverUrl(address) ? address : '';
+}
+
+/** An img of the picture at `src`, or `blank` when there is none to load. */
+function pictureHtml(src: unknown, attributes: string, blank: string): string {
+  const address = pictureAddress(src);
+  return address ? `<img src="${escHtml(address)}" alt="" ${attributes} />` : blank;
+}
+
 /** An address made safe for the double quotes of a style's url(). */
 function cssImageUrl(url?: string | null): string {
   return String(url ?? '')

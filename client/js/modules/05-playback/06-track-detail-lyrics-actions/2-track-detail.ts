@@ -161,14 +161,13 @@ function detailRow(label: string, value?: string): string {
 }
 
 function detailCoverHtml(src: string): string {
-  return src ? `<img class="detail-cover" src="${escHtml(src)}" alt="" />` : '<div class="detail-cover"></div>';
+  return pictureHtml(src, 'class="detail-cover"', '<div class="detail-cover"></div>');
 }
 
 /** The small square of a song or playlist row. */
 function mediaCoverHtml(src: string): string {
-  return src
-    ? `<img class="media-cover" src="${escHtml(src)}" alt="" onerror="this.style.opacity = 0.18" />`
-    : '<i class="media-cover"></i>';
+  const attributes = 'class="media-cover" onerror="this.style.opacity = 0.18"';
+  return pictureHtml(src, attributes, '<i class="media-cover"></i>');
 }
 
 function emptyLineHtml(text: string): string {
@@ -193,7 +192,7 @@ function detailSongListHtml(songs: Song[], { play, collect, queueNext, about }: 
           <span class="media-index">${String(i + 1).padStart(2, '0')}</span>
           ${mediaCoverHtml(songCoverSrc(song, 80))}
           <span class="media-text"><b>${escHtml(song.name)}</b><small>${escHtml(about(song) + length)}</small></span>
-          ${action(collect, i, '收藏到歌单', 'M4 14v4.5h16V14M4 14h4.5l1.5 2.5h4l1.5-2.5H20M12 4v8M8.8 9l3.2 3.2L15.2 9')}
+          ${action(collect, i, '收藏到歌单', 'M5 7h13M5 12h8M5 17h6M17 13v7M13.5 16.5h7')}
           ${action(queueNext, i, '下一首播放', 'M12 5v14M5 12h14')}
         </div>`;
     })
@@ -207,17 +206,4 @@ function playDetailSongs(songs: Song[], i: number, reason: string, tag: string, 
   safeShelfRebuild(reason, true);
   closeTrackDetailModal();
   playQueueAt(i, opts).catch(error => console.warn(tag, error));
-}
-
-// Covers, titles and song rows aren't buttons by themselves: Enter and Space press them all the same.
-function pressRoleButtonByKey(event: KeyboardEvent) {
-  const target = event.target as HTMLElement;
-  if ((event.key !== 'Enter' && event.key !== ' ') || target.getAttribute('role') !== 'button') return;
-  event.preventDefault();
-  event.stopPropagation();
-  if (!event.repeat) target.click();
-}
-
-for (const place of document.querySelectorAll<HTMLElement>('.track-info, #thumb-wrap, #track-detail-body')) {
-  place.addEventListener('keydown', pressRoleButtonByKey);
 }

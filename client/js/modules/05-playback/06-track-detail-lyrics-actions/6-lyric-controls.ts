@@ -61,6 +61,11 @@ function updateLyricGlitchControls(): void {
   bind.textContent = fx.lyricGlitchCameraBind ? '已跟随鼓点故障' : '跟随鼓点故障';
 }
 
+/** Shows on the bar's button whether the stage lyrics are on. */
+function updateLyricsToggleButton(): void {
+  document.getElementById('lyrics-toggle-btn')?.setAttribute('aria-pressed', String(fx.particleLyrics));
+}
+
 // A segment's buttons carry their value in the attribute that its id names.
 function markLyricModeButton(name: string, value: string): void {
   for (const button of document.querySelectorAll(`#${name}-seg button`)) {

@@ -131,8 +131,8 @@ async function loadAlbumDetail({ song, seq, cover, source }: DetailSubject, albu
 
 function showDetailCover(src?: string) {
   const cover = document.querySelector<HTMLElement>('#track-detail-body .detail-cover');
-  if (!cover || !src) return;
-  const sized = coverUrlWithSize(src, 180);
+  const sized = pictureAddress(coverUrlWithSize(src, 180));
+  if (!cover || !sized) return;
   if (cover instanceof HTMLImageElement) cover.src = sized;
   else cover.style.backgroundImage = `url("${cssImageUrl(sized)}")`;
 }

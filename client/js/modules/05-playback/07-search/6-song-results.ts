@@ -210,9 +210,7 @@ function searchPlayAreaHtml(action: string, cover: string | undefined, title: st
 }
 
 function searchThumbHtml(src?: string | null): string {
-  if (!src) return '<i></i>';
-  const address = escHtml(coverUrlWithSize(src, 80));
-  return `<img src="${address}" alt="" loading="lazy" onerror="this.style.opacity = 0.2" />`;
+  return pictureHtml(coverUrlWithSize(src, 80), 'loading="lazy" onerror="this.style.opacity = 0.2"', '<i></i>');
 }
 
 function searchResultMetaHtml(song: Song, index: number): string {

@@ -223,10 +223,6 @@ $input.addEventListener('keydown', followSearchKey);
 document.getElementById('search-box')?.addEventListener('click', () => $input.focus());
 
 $results.addEventListener('click', followSearchListClick);
-$results.addEventListener('keydown', event => {
-  const row = event.target as HTMLElement;
-  if (event.key === 'Enter' && row.matches('.search-play')) row.click();
-});
 $results.addEventListener(
   'scroll',
   () => {

@@ -109,7 +109,10 @@ function ensureControlSourceSwitcher(): HTMLElement {
   const switcher = document.createElement('div');
   switcher.id = switcher.className = 'control-source-switcher';
   switcher.setAttribute('role', 'menu');
+  switcher.setAttribute('aria-label', '切换音源');
+  switcher.tabIndex = -1;
   switcher.addEventListener('click', event => event.stopPropagation());
+  switcher.addEventListener('keydown', followControlSourceKey);
   return document.body.appendChild(switcher);
 }
 
@@ -145,15 +148,38 @@ function renderControlSourceSwitcher(matches: Record<string, ControlSourceMatch>
     );
   });
   const switcher = ensureControlSourceSwitcher();
+  const focused = switcher.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
   switcher.classList.toggle('loading', loading);
   switcher.innerHTML =
     `<div><span>切换音源</span><small>${loading ? '正在匹配' : '保留当前进度'}</small></div>` + options.join('');
+  if (focused && focused !== switcher) {
+    const option = `[data-source-provider="${focused.dataset.sourceProvider}"]:enabled`;
+    (switcher.querySelector<HTMLElement>(option) ?? switcher).focus();
+  }
   controlSourcePositionSwitcher();
 }
 
+/** Up and down walk through the services, Escape closes; neither reaches the player's shortcuts. */
+function followControlSourceKey(event: KeyboardEvent): void {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+  if (!step && event.key !== 'Escape') return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (!step) return closeControlSourceSwitcher();
+  const options = [...ensureControlSourceSwitcher().querySelectorAll<HTMLElement>('.control-source-option:enabled')];
+  const at = options.indexOf(document.activeElement as HTMLElement);
+  const next = at < 0 && step < 0 ? options.length - 1 : at + step;
+  options[(next + options.length) % options.length]?.focus();
+}
+
+/** Whoever came by keyboard is back at the tag. */
 function closeControlSourceSwitcher(): void {
+  const switcher = document.getElementById('control-source-switcher');
+  const { anchor } = controlSourceSwitcherState;
+  if (switcher?.contains(document.activeElement) && anchor instanceof HTMLElement)
+    anchor.focus({ preventScroll: true });
   Object.assign(controlSourceSwitcherState, { open: false, loading: false, anchor: null });
-  document.getElementById('control-source-switcher')?.classList.remove('show', 'loading');
+  switcher?.classList.remove('show', 'loading');
 }
 
 function toggleControlSourceSwitcher(event: Event): void {
@@ -170,7 +196,9 @@ function toggleControlSourceSwitcher(event: Event): void {
   const requestId = state.requestId + 1;
   Object.assign(state, { open: true, loading: true, requestId, anchor, song, matches: {} });
   renderControlSourceSwitcher({});
-  ensureControlSourceSwitcher().classList.add('show');
+  const switcher = ensureControlSourceSwitcher();
+  switcher.classList.add('show');
+  switcher.focus({ preventScroll: true });
   loadControlSourceMatches(song, requestId);
 }
 

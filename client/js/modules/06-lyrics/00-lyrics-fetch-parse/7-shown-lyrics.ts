@@ -179,5 +179,6 @@ function toggleLyricsPanel(force?: boolean): void {
   } else {
     clearStageLyrics();
   }
+  updateLyricsToggleButton();
   showToast(lyricsVisible ? '歌词已开启' : '歌词已关闭');
 }

@@ -55,9 +55,8 @@ function listRowElement(markup: string): Element {
 }
 
 function rowCoverHtml(src: string, blankClass = 'row-cover'): string {
-  if (!src) return `<i class="${blankClass}" aria-hidden="true"></i>`;
-  const whenBroken = 'this.style.opacity = 0.2';
-  return `<img src="${escHtml(src)}" alt="" loading="lazy" decoding="async" draggable="false" onerror="${whenBroken}" />`;
+  const attributes = 'loading="lazy" decoding="async" draggable="false" onerror="this.style.opacity = 0.2"';
+  return pictureHtml(src, attributes, `<i class="${blankClass}" aria-hidden="true"></i>`);
 }
 
 /** A button in a row: its action is a call by name, its tooltip also its accessible name. */
@@ -73,7 +72,7 @@ function miniQueueSkeleton(): string {
 // Rows hold buttons, so they can't be buttons themselves.
 function pressFocusedRow(event: KeyboardEvent): void {
   const row = event.target as HTMLElement;
-  if (event.key === 'Enter' && row.matches('.queue-item, .mini-queue-item, .pl-card, .pl-detail-row')) row.click();
+  if (event.key === 'Enter' && row.matches('.queue-item, .mini-queue-item, .pl-detail-row')) row.click();
 }
 
 // ---- Entrance ----

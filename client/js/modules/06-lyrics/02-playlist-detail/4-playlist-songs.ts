@@ -231,18 +231,17 @@ function playlistPanelDetailHtml(pl: PlaylistRecord, provider: string, detailWin
   const loaded = tracks.length;
   const expected = Math.max(loaded, total || Number(pl.trackCount) || 0);
   const count = loading && !loaded ? '载入中' : `${loaded}${expected > loaded ? `/${expected}` : ''}`;
-  const cover = playlistCoverSrc(pl, provider, 96);
   const collected = pl.subscribed && !pl.virtual && ['netease', 'qishui', 'spotify'].includes(provider);
   const button = (attribute: string, text: string) =>
     `<button type="button" class="fx-mini-btn ghost pl-detail-top-btn" ${attribute}>${text}</button>`;
   return `<div class="pl-inline-detail" data-pl-detail="${escHtml(key)}" style="height: ${playlistPanelDetailShellHeight()}px">
     <div class="pl-detail-sticky">
       <div class="pl-detail-head">
-        ${
-          cover
-            ? `<img class="pl-detail-cover" src="${escHtml(cover)}" alt="" decoding="async" onerror="this.style.opacity = 0.2" />`
-            : '<i class="pl-detail-cover" aria-hidden="true"></i>'
-        }
+        ${pictureHtml(
+          playlistCoverSrc(pl, provider, 96),
+          'class="pl-detail-cover" decoding="async" onerror="this.style.opacity = 0.2"',
+          '<i class="pl-detail-cover" aria-hidden="true"></i>',
+        )}
         <div class="pl-detail-title">${escHtml(pl.name || '歌单详情')}</div>
         <div class="pl-detail-sub">${expected} 首 · ${escHtml(pl.creator || playlistProviderName(provider))}</div>
         <div class="pl-detail-count">${count}</div>

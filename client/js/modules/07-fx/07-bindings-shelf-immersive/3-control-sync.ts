@@ -25,6 +25,7 @@ function updateFxInputs(): void {
   syncPreferenceSegment('cam-seg', 'data-cam', fx.cam);
   refreshPresetGrid();
 
+  updateLyricsToggleButton();
   updateLyricColorControls();
   updateLyricHighlightControls();
   updateLyricGlowControls();

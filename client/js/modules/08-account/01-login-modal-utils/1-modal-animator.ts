@@ -1,8 +1,14 @@
-// Opens and closes the dialogs. The mask's class "show" is the only state; it stays until a closing fade has ended.
+// Opens and closes the dialogs. The mask's class "show" says that one is open; it stays until a closing fade has ended.
+// An open dialog has the keyboard: it takes the focus, Tab stays inside, and closing gives the focus back.
 
+/** What had the focus before the dialog took it. */
+var modalOpeners = new WeakMap<HTMLElement, HTMLElement>();
+
+/** Shows a dialog and lets it take the focus. */
 function openAnimatedModal(mask?: HTMLElement | null) {
   if (!mask) return;
   mask.classList.add('show');
+  focusModal(mask);
   if (typeof gsap === 'undefined') {
     Object.assign(mask.style, { display: 'flex', visibility: 'visible', opacity: '1' });
     return;
@@ -26,12 +32,13 @@ function stopModalMotion(mask: HTMLElement, panel: HTMLElement | null) {
   if (panel) gsap.killTweensOf(panel);
 }
 
-// A mask that isn't open counts as closed: `afterClose` runs at once. An opening in between cancels the callback.
+/** A mask that isn't open counts as closed: `afterClose` runs at once. An opening in between cancels the callback. */
 function closeAnimatedModal(mask?: HTMLElement | null, afterClose?: () => void) {
   if (!mask?.classList.contains('show')) {
     afterClose?.();
     return;
   }
+  returnModalFocus(mask);
   if (typeof gsap === 'undefined') {
     mask.classList.remove('show');
     Object.assign(mask.style, { display: '', visibility: '', opacity: '' });
@@ -56,7 +63,59 @@ function closeAnimatedModal(mask?: HTMLElement | null, afterClose?: () => void) 
   });
 }
 
-// A click on the dark around a panel closes these dialogs; the others close only through their own controls.
+// ---- The focus ----
+
+/** Gives the focus to the dialog's card as soon as that can be seen, unless a field inside has it by then. */
+function focusModal(mask: HTMLElement): void {
+  const panel = mask.querySelector<HTMLElement>('.modal') ?? mask;
+  const opener = document.activeElement;
+  if (opener instanceof HTMLElement && opener !== document.body && !mask.contains(opener)) {
+    modalOpeners.set(mask, opener);
+  }
+  panel.tabIndex = -1;
+  let framesLeft = 12;
+  const take = () => {
+    if (!mask.classList.contains('show') || mask.contains(document.activeElement)) return;
+    panel.focus({ preventScroll: true });
+    if (document.activeElement !== panel && framesLeft--) requestAnimationFrame(take);
+  };
+  take();
+}
+
+/** Back to whatever opened the dialog, unless the focus has gone elsewhere already. */
+function returnModalFocus(mask: HTMLElement): void {
+  const opener = modalOpeners.get(mask);
+  modalOpeners.delete(mask);
+  const { activeElement } = document;
+  if (activeElement !== document.body && !mask.contains(activeElement)) return;
+  if (opener?.checkVisibility({ visibilityProperty: true })) opener.focus({ preventScroll: true });
+  else if (activeElement instanceof HTMLElement) activeElement.blur();
+}
+
+/** The dialog on top, if one is open. */
+function openModalLayer(): HTMLElement | null {
+  const prompt = document.querySelector<HTMLElement>('#cookie-export-prompt.show');
+  const masks = [...document.querySelectorAll<HTMLElement>('.modal-mask.show')];
+  return prompt ?? masks.findLast(mask => mask.checkVisibility()) ?? null;
+}
+
+function keepTabInModal(event: KeyboardEvent): void {
+  const layer = event.key === 'Tab' && openModalLayer();
+  if (!layer) return;
+  const controls = [
+    ...layer.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea, [tabindex]'),
+  ].filter(el => el.tabIndex >= 0 && !el.matches(':disabled') && el.checkVisibility({ visibilityProperty: true }));
+  const { activeElement } = document;
+  const inside = controls.includes(activeElement as HTMLElement);
+  const end = event.shiftKey ? controls[0] : controls.at(-1);
+  if (inside ? activeElement !== end : layer.contains(activeElement) && !event.shiftKey) return;
+  event.preventDefault();
+  (event.shiftKey ? controls.at(-1) : controls[0])?.focus();
+}
+
+document.addEventListener('keydown', keepTabInModal);
+
+/** A click on the dark around a panel closes these dialogs; the others close only through their own controls. */
 function bindModalBackdropClose() {
   const closers: [string, () => void][] = [
     ['track-detail-modal', () => closeTrackDetailModal()],

@@ -1,8 +1,25 @@
 // The player's own single keys. The user's hotkeys are asked first, and a key that the user has taken from its action
 // does nothing here either.
 
+/** Whether the focused element was reached by keyboard: Space then presses it, while after a click it pauses. */
+var focusFromKeyboard = false;
+
+/** Enter and Space press what says that it's a button without being one. */
+function pressRoleButtonByKey(e: KeyboardEvent): void {
+  const target = e.target as HTMLElement;
+  const presses = e.key === 'Enter' || (e.key === ' ' && focusFromKeyboard);
+  if (!presses || e.defaultPrevented || target.getAttribute('role') !== 'button') return;
+  e.preventDefault();
+  e.stopPropagation();
+  if (!e.repeat) target.click();
+}
+
 function handleShortcutKey(e: KeyboardEvent): void {
-  if (isTypingTarget(e.target) || handleConfiguredLocalHotkey(e) || shouldSuppressDefaultConfiguredHotkey(e)) return;
+  if (isTypingTarget(e.target)) return;
+  pressRoleButtonByKey(e);
+  const focused = e.target as HTMLElement;
+  if (e.code === 'Space' && focusFromKeyboard && focused.matches('button, a[href], [role="button"]')) return;
+  if (handleConfiguredLocalHotkey(e) || shouldSuppressDefaultConfiguredHotkey(e)) return;
   switch (e.code) {
     case 'Space':
       e.preventDefault();
@@ -77,3 +94,7 @@ function closeInnermostPanel(): void {
 }
 
 document.addEventListener('keydown', handleShortcutKey);
+// Asked while the focus arrives: any later key would turn the answer.
+document.addEventListener('focusin', e => {
+  focusFromKeyboard = (e.target as Element).matches(':focus-visible');
+});

@@ -1,0 +1,95 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+import { openQueue, song } from './streams';
+
+const focused = (page: Page) => page.evaluate(() => document.activeElement!.id || document.activeElement!.className);
+
+async function playInView(page: Page) {
+  await openQueue(page, [song('1'), song('2')], { 'vorlane-startup-fast-skip-v1': '1' });
+  await page.evaluate(async () => {
+    fx.particleLyrics = false; // else a seek waits for its line, too
+    await playQueueAt(0, { manual: true });
+    document.body.classList.remove('home-controls-locked');
+    document.getElementById('bottom-bar')!.classList.add('visible');
+  });
+}
+
+test('a dialog takes the focus, keeps Tab inside, and gives the focus back', async ({ page }) => {
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await page.evaluate(() => {
+    document.getElementById('home-btn')!.focus();
+    openAnimatedModal(document.getElementById('cover-crop-modal'));
+  });
+  await expect.poll(() => focused(page)).toMatch(/^modal/);
+  const walk: string[] = [];
+  for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'Shift+Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key);
+    walk.push(await page.evaluate(() => document.activeElement!.id || document.activeElement!.textContent!));
+  }
+  expect(walk).toEqual(['cover-crop-zoom', '取消', '使用封面', 'cover-crop-zoom', '使用封面', '取消']);
+  await page.evaluate(() => closeAnimatedModal(document.getElementById('cover-crop-modal')));
+  expect(await focused(page)).toBe('home-btn');
+});
+
+test('Space presses what the keyboard has reached, and pauses after a click', async ({ page }) => {
+  await playInView(page);
+  const count = () => page.evaluate(() => (window as any).opened);
+  await page.evaluate(() => {
+    (window as any).opened = 0;
+    Object.assign(window, { openTrackDetailModal: () => (window as any).opened++ });
+  });
+  await page.locator('#control-title-text').click();
+  await page.keyboard.press('Space');
+  await expect.poll(() => page.evaluate(() => audio!.paused)).toBe(true);
+  expect(await count()).toBe(1);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Space');
+  expect(await count()).toBe(2);
+  expect(await page.evaluate(() => audio!.paused)).toBe(true);
+});
+
+test('the arrows seek while the progress bar has the focus', async ({ page }) => {
+  await playInView(page);
+  const bar = page.getByRole('slider', { name: '播放进度' });
+  await bar.focus();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowRight');
+  await expect(bar).toHaveAttribute('aria-valuetext', /^0:1\d \/ 0:20$/);
+  await page.keyboard.press('ArrowLeft');
+  await expect.poll(() => page.evaluate(() => !audio!.paused && getProgressDragPreviewSeconds())).toBe(null);
+  const [position, idx] = await page.evaluate(() => [audio!.currentTime, currentIdx]);
+  expect(position).toBeGreaterThan(4.9);
+  expect(position).toBeLessThan(10);
+  expect(idx).toBe(0);
+});
+
+test('the source menu takes the focus and gives it back to the tag', async ({ page }) => {
+  await playInView(page);
+  await page.locator('.control-source-chip').focus();
+  await page.keyboard.press('Enter');
+  expect(await focused(page)).toBe('control-source-switcher');
+  await page.keyboard.press('ArrowDown');
+  expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset.sourceProvider)).toBe('netease');
+  await page.keyboard.press('Escape');
+  expect(await focused(page)).toContain('control-source-chip');
+  await expect(page.locator('#control-source-switcher')).toBeHidden();
+});
+
+test('a picture loads from the web, inline or from the player itself, and from nowhere else', async ({ page }) => {
+  await openPlayer(page);
+  const shown = await page.evaluate(() =>
+    [
+      'https://a.b/c.jpg',
+      'data:image/png;base64,AA',
+      'blob:https://a.b/c',
+      '/api/cover?url=x:y',
+      ' javascript:alert(1)',
+      'java\nscript:alert(1)',
+      'data:text/html,x',
+      'file:///etc/passwd',
+      '',
+    ].map(address => pictureHtml(address, '', '').startsWith('<img')),
+  );
+  expect(shown).toEqual([true, true, true, true, false, false, false, false, false]);
+});
