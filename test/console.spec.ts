@@ -4,9 +4,7 @@ import { openPlayer } from './player';
 test.use({ viewport: { width: 1280, height: 720 } });
 
 // Their settings are built elsewhere, and not yet there.
-const WAITING =
-  '用户存档 背景颜色 界面高亮 视觉主色 Home填充 主页图标 视觉图标 地形暗部 冷色峰值 暖色峰值 涟漪高光 WE主题基色 地形底色 ' +
-  '暖色主体 上层高光 波纹亮区 峰值高光 WE主题 3D歌单架 歌单架镜头 歌单架显示 歌单架颜色 摄像头交互 画质档位 前台帧率上限 后台渲染策略';
+const WAITING = '用户存档 3D歌单架 歌单架镜头 歌单架显示 歌单架颜色 摄像头交互 画质档位 前台帧率上限 后台渲染策略';
 
 async function openConsole(page: Page, query = '') {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
@@ -281,6 +279,35 @@ test('undo joins one drag, names what was pressed and goes back as far as asked'
   await page.locator('#fx-console-undo').click();
   await expect(page.locator('#fx-console-undo')).toBeDisabled();
   await expect(intensity).toHaveValue('0.85');
+});
+
+test('undo knows a colour that was dragged, typed or picked in the colour lab', async ({ page }) => {
+  await openConsole(page);
+  const records = () => page.evaluate(() => fxConsoleHistory.map(({ label }) => label));
+  await page.evaluate(() => fxConsoleFocusEntry(fxConsoleRegistry.find(({ title }) => title === '界面高亮')!));
+  await page.locator('#ui-accent-value').click();
+  const field = (await page.locator('#color-lab-sv').boundingBox())!;
+  await page.mouse.move(field.x + 20, field.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(field.x + 200, field.y + 60, { steps: 5 });
+  await page.mouse.up();
+  expect(await records()).toEqual(['界面高亮']);
+  await page.waitForTimeout(700);
+  await page.locator('#color-lab-hex').fill('#12AB34');
+  await page.locator('#color-lab-hex').press('Enter');
+  expect(await records()).toEqual(['界面高亮', '界面高亮']);
+  await page.waitForTimeout(700);
+  await page.locator('#color-lab-presets button').first().click();
+  expect(await records()).toHaveLength(3);
+
+  const undo = async () => {
+    await page.evaluate(() => undoFxConsoleHistory());
+    await page.waitForTimeout(20);
+    return page.evaluate(() => fx.uiAccentColor);
+  };
+  expect(await undo()).toBe('#12ab34');
+  expect(await undo()).not.toBe('#ffffff');
+  expect(await undo()).toBe('#ffffff');
 });
 
 test("undoing a setting doesn't make the start-up preview the user's preset", async ({ page }) => {

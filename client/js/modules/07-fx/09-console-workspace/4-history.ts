@@ -248,6 +248,7 @@ function bindFxConsoleRecording(panel: HTMLElement): void {
     if (!fxConsoleHistoryTxn && colorLabState.picker) fxConsoleBeginRangeTxn(colorLabState.picker);
   };
   lab?.addEventListener('pointerdown', beginInLab, true);
+  // A colour can be typed, too.
   lab?.addEventListener('keydown', beginInLab, true);
   for (const type of ['click', 'change']) lab?.addEventListener(type, event => commit(event.target));
 
