@@ -5,10 +5,11 @@ const PARTICLE_POINTER_SPIN_X = 0.0032; // radians a pixel
 const PARTICLE_POINTER_SPIN_Y = 0.0034;
 const PARTICLE_SPIN_MAX = 6.2; // radians a second
 
+/** The angles that the field eases towards, in radians. */
 var gestureRotation = { x: 0, y: 0 };
-// Radians a second, and the share of them that's left after a sixtieth of a second.
+/** Radians a second, and the share of them that's left after a sixtieth of a second. */
 var particleSpin = { vx: 0, vy: 0, damping: 0.9 };
-// A pinch that drags the field: the palm's last place in the picture, and when.
+/** A pinch that drags the field: the palm's last place in the picture, and when. */
 var pinchState = { active: false, lastX: 0, lastY: 0, lastT: 0 };
 // `pulse` is what a closing fist adds for a moment.
 var gestureGrip = { value: 0, target: 0, lastState: 'open' as 'open' | 'hover' | 'fist', pulse: 0 };
@@ -17,7 +18,7 @@ function clampParticleSpinVelocity(v: number) {
   return clampRange(finiteOr(v, 0), -PARTICLE_SPIN_MAX, PARTICLE_SPIN_MAX);
 }
 
-// One step of a drag: pixels, and the seconds that they took.
+/** One step of a drag: pixels, and the seconds that they took. */
 function applyParticleSpinDrag(dx: number, dy: number, dt: number) {
   const x = dy * PARTICLE_POINTER_SPIN_X;
   const y = dx * PARTICLE_POINTER_SPIN_Y;
@@ -29,7 +30,7 @@ function applyParticleSpinDrag(dx: number, dy: number, dt: number) {
   }
 }
 
-// The main loop calls this in every frame.
+/** The main loop calls this in every frame. */
 function tickGestureRotation(dt: number) {
   const spin = particleSpin;
   if (Math.abs(spin.vx) > 0.0001 || Math.abs(spin.vy) > 0.0001) {
@@ -79,7 +80,7 @@ function rebaseParticleRotationAxis(axis: 'x' | 'y') {
   for (const follower of followers) if (follower) follower.rotation[axis] -= turns;
 }
 
-// Turns the field back to the front, at once with `syncVisual`.
+/** Turns the field back to the front, at once with `syncVisual`. */
 function resetParticleRotationTarget(syncVisual = false) {
   gestureRotation.x = gestureRotation.y = 0;
   particleSpin.vx = particleSpin.vy = 0;

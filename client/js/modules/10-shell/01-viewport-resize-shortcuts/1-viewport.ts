@@ -14,6 +14,9 @@ function refreshMainRendererViewport(reason: string) {
   }
 }
 
+/**
+ * Fits camera and renderer to the window now, and again while it settles. Only the reason "resize" changes anything.
+ */
 function scheduleMainRendererViewportRefresh(reason = 'sync') {
   refreshMainRendererViewport(reason);
   for (const delay of VIEWPORT_FOLLOW_UPS_MS) setTimeout(refreshMainRendererViewport, delay, reason);

@@ -9,6 +9,7 @@ interface PlaylistPanel extends HTMLElement {
   __listAnimatedAt?: number;
 }
 
+/** How long search and console stay after the pointer has left; the focus camera waits as long. */
 const PEEK_HIDE_DELAY = 170;
 const PLAYLIST_PANEL_HIDE_DELAY = 72;
 const SEARCH_GLASS_WAIT_MS = 140;
@@ -37,7 +38,7 @@ const $fxPanel = document.getElementById('fx-panel')!;
 const $fxFab = document.getElementById('fx-fab');
 const $playlistPanel: PlaylistPanel = document.getElementById('playlist-panel')!;
 
-// The pending hide of each panel, 0 for none.
+/** The pending hide of each panel, 0 for none. */
 var peekTimers: Record<PeekKey, number> = { search: 0, fx: 0, pl: 0 };
 var searchPeekRevealToken = 0;
 var searchPeekRevealPending = false;
@@ -112,6 +113,7 @@ function hidePeek(el: HTMLElement, key: PeekKey): void {
   }, delay);
 }
 
+/** The panel stays. */
 function cancelPeekHide(key: PeekKey): void {
   clearTimeout(peekTimers[key]);
   peekTimers[key] = 0;
@@ -155,6 +157,7 @@ function isSearchPeekRevealPending(): boolean {
 
 // ---- The playlist panel's motion ----
 
+/** How long the playlist panel slides: "close", or anything else for opening. */
 function playlistPanelMotionMs(type?: string): number {
   const closes = type === 'close';
   const seconds = closes ? fx.playlistPanelCloseDuration : fx.playlistPanelOpenDuration;
@@ -162,6 +165,7 @@ function playlistPanelMotionMs(type?: string): number {
   return Math.round(1000 * (Number.isFinite(seconds) ? clampRange(seconds, min, max) : fallback));
 }
 
+/** The panel counts as moving from now on, for so many milliseconds. */
 function markPlaylistPanelMotion(panel: PlaylistPanel | null, duration = PLAYLIST_PANEL_MOTION_MS): void {
   if (panel) panel.__movingUntil = performance.now() + duration;
 }
@@ -215,6 +219,7 @@ function isInSecondarySafeBand(x: number, y: number, H = innerHeight): boolean {
   );
 }
 
+/** Ends the pointer's stay beside the seam to another display. */
 function resetSecondaryPlaylistEdgeGuard(): void {
   clearTimeout(secondaryPlaylistEdgeGuard.timer);
   secondaryPlaylistEdgeGuard.timer = 0;

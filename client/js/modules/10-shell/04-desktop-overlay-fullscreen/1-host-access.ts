@@ -1,6 +1,6 @@
 // The desktop host's window as the page knows it. In a plain browser there's no host and the state stays empty.
 
-// What the host reports about its window; a report may carry any part of it.
+/** What the host reports about its window; a report may carry any part of it. */
 interface HostWindowState {
   isMinimized?: boolean;
   isVisible?: boolean;
@@ -21,11 +21,12 @@ interface Window {
   desktopWindow?: Partial<DesktopWindow>;
 }
 
+/** All that a current host offers. */
 type DesktopWindow = import('../../../../../hosts/desktop').DesktopWindow;
 
-// All reports merged in place, so that whoever holds the record sees every change.
+/** All reports merged in place, so that whoever holds the record sees every change. */
 var desktopWindowState: HostWindowState = {};
-// Fullscreen by any of the host's means or the page's own.
+/** Fullscreen by any of the host's means or the page's own. */
 var desktopFullscreenActive = false;
 var documentFullscreenActive = false;
 
@@ -39,6 +40,7 @@ function isPlayerFullscreen(): boolean {
   );
 }
 
+/** The host's bridge, null in a plain browser. */
 function getDesktopWindowApi() {
   const host = window.desktopWindow;
   return host?.isDesktop === true ? host : null;
