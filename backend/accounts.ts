@@ -6,6 +6,11 @@ import qrcode from 'qrcode-generator';
 
 export const services = ['netease', 'qq', 'kugou', 'qishui', 'spotify'] as const;
 export type Service = (typeof services)[number];
+/** Where a service's requests begin. */
+export const prefixOf = (service: Service) => (service === 'netease' ? '/api' : `/api/${service}`);
+/** The answer to a change that needs an account. */
+export const loginRequired = { success: false, error: 'LOGIN_REQUIRED', message: '请先登录' };
+
 export type Membership = 'none' | 'vip' | 'svip';
 
 export interface Account {
@@ -247,26 +252,24 @@ export function authoriseSpotify(id: string) {
   return { ok: true };
 }
 
-const prefix = (service: Service) => (service === 'netease' ? '/api' : `/api/${service}`);
-
 export function accountRoutes(server: FastifyInstance) {
   for (const service of services) {
     const status = service === 'qishui' || service === 'spotify' ? 'status' : 'login/status';
-    server.get(`${prefix(service)}/${status}`, request => {
+    server.get(`${prefixOf(service)}/${status}`, request => {
       const account = accountOf(request, service);
       if (account && 'forceVip' in (request.query as object)) account.traits.vipCheckedAt = Date.now();
       return statusOf(request, service);
     });
     server.route({
       method: ['GET', 'POST'],
-      url: `${prefix(service)}/logout`,
+      url: `${prefixOf(service)}/logout`,
       handler: request => {
         signOut(clientId(request), service);
         return { ok: true };
       },
     });
     if (service in cookieParts) {
-      server.post(`${prefix(service)}/login/cookie`, request => cookieSignIn(request, service));
+      server.post(`${prefixOf(service)}/login/cookie`, request => cookieSignIn(request, service));
     }
   }
 

@@ -13,9 +13,6 @@ export interface Recording extends SongEntry {
   text: string; // words by sections; empty without any
 }
 
-// Where a service's requests begin.
-export const prefixOf = (service: Service) => (service === 'netease' ? '/api' : `/api/${service}`);
-
 const archiveLength = 10_000; // recordings beyond the songbook, for long playlists
 const searchable = 700; // how many of all the recordings a search can find
 

@@ -1,11 +1,10 @@
 // Albums, artists and what people write below a song.
 import type { FastifyInstance, FastifyRequest } from 'fastify';
-import { signedIn, type Service } from './accounts';
-import { avatarUrl, findAlbum, findArtist, findSong, prefixOf, toSong } from './catalogue';
+import { loginRequired, prefixOf, signedIn, type Service } from './accounts';
+import { avatarUrl, findAlbum, findArtist, findSong, toSong } from './catalogue';
 import { Chance } from './seeded';
 
 type Fields = Record<string, unknown>;
-const loginRequired = { success: false, error: 'LOGIN_REQUIRED', message: '请先登录' };
 
 function albumDetail(request: FastifyRequest, service: Service) {
   const { id, mid, limit } = request.query as Record<string, string | undefined>;

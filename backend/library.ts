@@ -1,7 +1,7 @@
 // What listeners keep: liked songs and playlists on each service. Lives in memory.
 import type { FastifyInstance, FastifyRequest } from 'fastify';
-import { accountOf, services, signedIn, type Service } from './accounts';
-import { archive, byTitle, coverUrl, findSong, idOf, prefixOf, recordings, toSong, type Recording } from './catalogue';
+import { accountOf, loginRequired, prefixOf, services, signedIn, type Service } from './accounts';
+import { archive, byTitle, coverUrl, findSong, idOf, recordings, toSong, type Recording } from './catalogue';
 
 interface Playlist {
   id: string;
@@ -141,7 +141,6 @@ function playlistsOf(request: FastifyRequest, service: Service): Playlist[] {
   return traits.hoarder && service === 'netease' ? [...own, ...hoard] : own;
 }
 
-const loginRequired = { success: false, error: 'LOGIN_REQUIRED', message: '请先登录' };
 const numberIn = (value: string | undefined, least: number, fallback: number) =>
   Math.max(least, Math.floor(Number(value || fallback)) || 0);
 const findPlaylist = (service: Service, id: unknown) =>

@@ -1,8 +1,8 @@
 // Lyrics as each service sends them, timed by the same plan that the song is played from.
 import type { FastifyInstance } from 'fastify';
-import { services, type Service } from './accounts';
+import { prefixOf, services, type Service } from './accounts';
 import { arrange } from './arrangement';
-import { findSong, prefixOf, type Recording } from './catalogue';
+import { findSong, type Recording } from './catalogue';
 
 // What a service knows beyond plain lines.
 const knows: Record<Service, { words: boolean; translations: boolean }> = {

@@ -1,7 +1,7 @@
 // Search in the five catalogues.
 import type { FastifyInstance } from 'fastify';
-import { services } from './accounts';
-import { prefixOf, searchRecordings, toSong } from './catalogue';
+import { prefixOf, services } from './accounts';
+import { searchRecordings, toSong } from './catalogue';
 import { moodWords } from './moods';
 
 const maintenance = '维护中'; // searched for, QQ has nothing to give but an explanation

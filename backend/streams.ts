@@ -1,7 +1,7 @@
 // Who may hear what: answers where a song's stream is, or why there is none.
 import type { FastifyInstance, FastifyRequest } from 'fastify';
-import { accountOf, membership, services, signedIn, type Service } from './accounts';
-import { findSong, idOf, prefixOf, type Recording } from './catalogue';
+import { accountOf, membership, prefixOf, services, signedIn, type Service } from './accounts';
+import { findSong, idOf, type Recording } from './catalogue';
 import { findEpisode } from './podcasts';
 import { streamUrl, type Flaw } from './media';
 import type { Offer } from './songbook';

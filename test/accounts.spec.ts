@@ -135,6 +135,29 @@ test('only a page of this device may ask from another origin', async ({ request 
   expect(await unknown.json()).toMatchObject({ ok: false });
 });
 
+test('another website can’t sign its listener out, the player’s own pages can', async ({ request, page }) => {
+  const headers = phone();
+  await send(request, '/api/login/cookie', { cookie: 'MUSIC_U=a1' }, headers);
+  const signedIn = async () => (await read(request, '/api/login/status', headers)).loggedIn;
+  const foreign: Record<string, string>[] = [
+    { 'Sec-Fetch-Site': 'cross-site' }, // a picture's address, a link
+    { 'Sec-Fetch-Site': 'same-site' },
+    { Origin: 'https://elsewhere.example', 'Content-Type': 'text/plain' }, // a form
+    { Origin: 'null' },
+  ];
+  for (const site of foreign) {
+    for (const method of ['GET', 'POST', 'HEAD']) {
+      const answer = await request.fetch('/api/log%6Fut', { method, headers: { ...headers, ...site } });
+      expect([method, answer.status()]).toEqual([method, 403]);
+    }
+  }
+  expect(await signedIn()).toBe(true);
+
+  await page.goto('/demo/');
+  await page.evaluate(headers => fetch('/api/logout', { headers }), headers);
+  expect(await signedIn()).toBe(false);
+});
+
 test('beat maps come back as they were stored, whatever their key', async ({ request }) => {
   const key = `local:../../晚风/${randomUUID()}:mr`;
   const map = {
