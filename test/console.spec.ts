@@ -329,7 +329,7 @@ test('the defaults come back, but for the choice of shelf', async ({ page }) => 
   const left = await page.evaluate(() => {
     const seen: number[][] = [];
     setPreset(7, { silent: true });
-    VorlaneSonicHalmerisk = { onPresetChange: (from: number, to: number) => seen.push([from, to]), update() {} };
+    Object.assign(VorlaneSonicHalmerisk, { onPresetChange: (from: number, to: number) => seen.push([from, to]) });
     Object.assign(fx, { shelf: 'stage', shelfCameraMode: 'static', speed: 2, desktopLyrics: true });
     resetFx();
     const { shelf, shelfCameraMode, shelfAngleY, speed, desktopLyrics, preset } = readSavedLyricLayout();

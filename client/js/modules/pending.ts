@@ -27,7 +27,6 @@ var skullWheelZoomTarget: any;
 var sonicAudioMonitorState: any = {};
 var tamskethAutoMixExecuting: any;
 var tamskethAutoMixPreparedAudio: any;
-var VorlaneSonicHalmerisk: any;
 var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId: any;
 

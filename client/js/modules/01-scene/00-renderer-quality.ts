@@ -60,18 +60,22 @@ function drawOnceCompiled(object: THREE.Object3D) {
 async function drawCompiledObjects() {
   const objects = compilingObjects;
   compilingObjects = [];
-  await shadersCompiled(objects);
+  await shadersCompiled();
   for (const program of renderer.info.programs ?? []) program.getUniforms();
   for (const { layers } of objects) layers.enable(0);
 }
 
-async function shadersCompiled(objects: THREE.Object3D[]) {
+async function shadersCompiled() {
+  const gl = renderer.getContext() as WebGL2RenderingContext;
   if (renderer.extensions.has('KHR_parallel_shader_compile')) {
-    await Promise.all(objects.map(object => renderer.compileAsync(object, camera, scene)));
+    // The library's own wait would compile once more what has been released meanwhile, and nobody would free that.
+    const isCompiling = (program: object) => !(program as { isReady(): boolean }).isReady();
+    while (!gl.isContextLost() && renderer.info.programs?.some(isCompiling)) {
+      await new Promise(resolve => setTimeout(resolve, 8));
+    }
     return;
   }
   // Here the graphics card's queue compiles them in their turn, so they're done when it has come to this mark.
-  const gl = renderer.getContext() as WebGL2RenderingContext;
   const mark = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
   if (!mark) return;
   gl.flush();

@@ -1,0 +1,188 @@
+// The sound terrain's programs. A column is one number that looks random and one height: idle waves, what the bands
+// lift, and the ripples. Columns and floating blocks share the program that colours them.
+
+const GROUND_VARYINGS = `
+varying vec2 vFace; // 0..1 across each face
+varying float vHeight; // within the box, from the bottom (0) to the top (1)
+flat varying vec3 vNormal;
+flat varying float vElevation;
+flat varying float vDistance; // of the column from the field's centre
+flat varying vec2 vRing; // how bright the ripples are here: normal, white
+flat varying float vRandom; // 0..1, the column's own
+`;
+
+const GROUND_TOOLBOX = `
+float hash(vec2 column) {
+  return fract(sin(dot(column, vec2(12.9898, 78.233))) * 43758.5453123);
+}
+
+// As smoothstep, which needn't know how to fall: from 0 at a to 1 at b, wherever b lies.
+float ramp(float a, float b, float x) {
+  float t = clamp((x - a) / (b - a), 0.0, 1.0);
+  return t * t * (3.0 - 2.0 * t);
+}
+`;
+
+/** Simplex noise of the plane, about -1..1. */
+const GROUND_NOISE = `
+vec3 permute(vec3 x) {
+  return mod((34.0 * x + 1.0) * x, 289.0);
+}
+
+float noise(vec2 p) {
+  // The three corners of the simplex around p, as offsets from each to p.
+  vec2 cell = floor(p + (p.x + p.y) * 0.366025403784439);
+  vec2 a = p - cell + (cell.x + cell.y) * 0.211324865405187;
+  vec2 second = a.x > a.y ? vec2(1.0, 0.0) : vec2(0.0, 1.0);
+  vec2 b = a - second + 0.211324865405187;
+  vec2 c = a - 0.577350269189626;
+
+  cell = mod(cell, 289.0);
+  vec3 pick = permute(cell.y + vec3(0.0, second.y, 1.0));
+  pick = permute(pick + cell.x + vec3(0.0, second.x, 1.0));
+
+  // Their gradients: 41 points on a line, folded to a diamond.
+  vec3 x = 2.0 * fract(pick / 41.0) - 1.0;
+  vec3 y = abs(x) - 0.5;
+  x -= floor(x + 0.5);
+  vec3 reach = max(0.5 - vec3(dot(a, a), dot(b, b), dot(c, c)), 0.0);
+  reach *= reach;
+  reach *= reach * (1.79284291400159 - 0.85373472095314 * (x * x + y * y));
+  return 130.0 * dot(reach, x * vec3(a.x, b.x, c.x) + y * vec3(a.y, b.y, c.y));
+}
+`;
+
+const TERRAIN_VERTEX_SHADER = `
+precision highp float;
+
+uniform float uTime, uSubBass, uBass, uLowMid, uMid, uHighMid, uEnergy, uAmplitude, uSmoothness, uDensity;
+uniform vec4 uRipples[${TERRAIN_RIPPLE_MAX}]; // centre, start, strength; negative for a white one
+${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_NOISE}
+float idleRelief(vec2 p, float inner) {
+  float base = 0.5 + 0.5 * noise(0.05 * p + uTime * vec2(0.1, 0.05));
+  float wave = 0.5 + 0.5 * sin(0.15 * p.x + 0.1 * p.y - 0.6 * uTime);
+  return 0.8 * inner * mix(base, wave, 0.2 + 0.5 * uSmoothness);
+}
+
+float audioRelief(vec2 p, float r, float d, float inner) {
+  float centre = 5.0 * uSubBass * ramp(25.0, 0.0, d);
+  float ragged = d + 5.0 * noise(0.1 * p - vec2(0.0, 0.2 * uTime));
+  float disc = 4.0 * uBass * ramp(35.0, 5.0, ragged) * ramp(0.0, 1.0, r + 0.5 * uDensity);
+  float hills = 2.5 * uLowMid * (0.5 + 0.5 * noise(0.05 * p + vec2(0.1 * uTime, 0.0)));
+  float flow = 3.0 * uMid * max(0.0, sin(0.2 * (p.x + p.y) + 2.0 * noise(0.1 * p) - 2.0 * uTime));
+  float outer = 2.5 * uHighMid * ramp(10.0, 45.0, d) * fract(7.7 * r) * step(0.8, fract(13.3 * r));
+  float spikes = 5.0 * uEnergy * step(0.99, r);
+  // Faint sound leaves the field at rest.
+  return uAmplitude * max(0.0, inner * (centre + disc + hills + flow + outer + spikes) - 0.2);
+}
+
+float rippleRelief(vec2 p) {
+  float lift = 0.0;
+  vRing = vec2(0.0);
+  for (int i = 0; i < ${TERRAIN_RIPPLE_MAX}; i++) {
+    vec4 ripple = uRipples[i];
+    if (ripple.w == 0.0) continue;
+    bool white = ripple.w < 0.0;
+    float age = uTime - ripple.z;
+    float radius = age * (white ? 18.0 : 13.0);
+    float off = distance(p, ripple.xy) - radius;
+    float ring = exp(-off * off / (white ? 1.35 : 5.5)) * exp(-radius / (white ? 12.0 : 26.0));
+    ring *= abs(ripple.w) * (1.0 - ramp(2.1, 4.8, age));
+    lift += ring * (white ? 1.15 : 3.35);
+    vRing += white ? vec2(0.0, ring) : vec2(ring, 0.0);
+  }
+  vRing = clamp(vRing, 0.0, 1.0);
+  return lift;
+}
+
+void main() {
+  vec2 p = instanceMatrix[3].xz;
+  float d = length(p);
+  float inner = ramp(60.0, 30.0, d);
+  vFace = uv;
+  vNormal = normal;
+  vRandom = hash(p);
+  vDistance = d;
+  vHeight = position.y + 0.5;
+  vElevation = idleRelief(p, inner) + audioRelief(p, vRandom, d, inner) + rippleRelief(p);
+  // The bottom stays, the top rises.
+  vec3 lifted = vec3(position.x, vHeight * (1.0 + vElevation) - 0.5, position.z);
+  gl_Position = projectionMatrix * modelViewMatrix * instanceMatrix * vec4(lifted, 1.0);
+}
+`;
+
+const FLOATING_BLOCK_VERTEX_SHADER = `
+precision highp float;
+
+uniform float uPulse;
+${GROUND_VARYINGS}${GROUND_TOOLBOX}
+void main() {
+  vFace = uv;
+  vNormal = normal;
+  vRandom = hash(instanceMatrix[3].xz);
+  vDistance = length(instanceMatrix[3].xz);
+  vHeight = position.y + 0.5;
+  vElevation = 20.0 * uPulse;
+  vRing = uPulse * vec2(0.8, 0.3);
+  gl_Position = projectionMatrix * modelViewMatrix * instanceMatrix * vec4(position, 1.0);
+}
+`;
+
+const GROUND_FRAGMENT_SHADER = `
+precision highp float;
+
+uniform float uTime, uPresence, uBrilliance, uAir, uWarmth, uBrightness, uSharpness, uGlowIntensity;
+uniform vec3 uBaseColor1, uBaseColor2, uFogColor, uCoolCore, uCoolEdge, uWarmCore, uWarmEdge, uRippleColor;
+${GROUND_VARYINGS}${GROUND_TOOLBOX}
+const vec3 WHITE = vec3(1.0);
+
+// What high columns shine in: warm towards the centre, and white where ripples pass.
+vec3 glowColor(float lift) {
+  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - vDistance / 80.0);
+  vec3 core = mix(uCoolCore, uWarmCore, warm);
+  vec3 edge = mix(uCoolEdge, uWarmEdge, warm);
+  vec3 target = mix(core, edge, fract(11.0 * vRandom));
+  target = mix(target, mix(uCoolCore, WHITE, 0.24), 0.6 * uBrightness);
+  vec3 glow = mix(uBaseColor2, target, lift) * uGlowIntensity * (1.0 - ramp(40.0, 75.0, vDistance));
+  glow = mix(glow, uRippleColor, clamp(0.82 * vRing.x, 0.0, 0.72));
+  return mix(glow, WHITE, vRing.y);
+}
+
+vec3 topColor(vec3 glow, float lift) {
+  float top = ramp(0.0, 0.4, lift);
+  float near = mix(ramp(60.0, 30.0, vDistance), 1.0, ramp(0.01, 0.1, lift));
+  if (fract(31.0 * vRandom) > 0.95 && lift < 0.1) top += 2.0 * uAir * near;
+  vec3 color = mix(uBaseColor2, glow, top);
+
+  vec2 rim = vec2(ramp(0.05, 0.01, vFace.x), ramp(0.05, 0.01, vFace.y));
+  rim += vec2(ramp(0.95, 0.99, vFace.x), ramp(0.95, 0.99, vFace.y));
+  float edge = min(1.0, rim.x + rim.y);
+  color += glow * edge * 0.8 * (top + 0.3);
+
+  // The voice and the cymbals, as flashes and sparkles.
+  if (fract(53.0 * vRandom) > 0.98 - 0.1 * ramp(0.3, 1.0, uPresence)) {
+    float flicker = 0.5 + 0.5 * sin(40.0 * uTime + 100.0 * vRandom);
+    color += mix(WHITE, vec3(0.5, 1.0, 1.0), vRandom) * flicker * uPresence * (1.0 + 2.0 * uSharpness) * near;
+  }
+  if (edge > 0.5 && fract(89.0 * vRandom + 2.0 * uTime) > 0.98) color += 3.0 * uBrilliance * near;
+  return color;
+}
+
+vec3 sideColor(vec3 glow, float lift) {
+  float fade = 1.0 - ramp(40.0, 75.0, vDistance);
+  vec3 body = mix(uBaseColor1, uBaseColor2, vHeight * fade);
+  float below = 1.0 - vHeight;
+  float lit = lift < 0.02 ? 0.0 : lift * ramp(0.5 / mix(1.0, 3.0, uSharpness), 0.0, below);
+  return mix(body, glow, 1.5 * lit) + glow * ramp(0.03, 0.0, below) * lift;
+}
+
+void main() {
+  float lift = clamp(vElevation / 8.0, 0.0, 1.0);
+  vec3 glow = glowColor(lift);
+  vec3 color = vNormal.y > 0.5 ? topColor(glow, lift) : sideColor(glow, lift);
+  color += 0.86 * vRing.x * uRippleColor + 1.2 * vRing.y;
+  color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), 0.35 * ramp(30.0, 65.0, vDistance));
+  float alpha = 1.0 - ramp(55.0, 78.0, vDistance);
+  gl_FragColor = vec4(mix(color, uFogColor, 0.45 * (1.0 - alpha)), alpha);
+}
+`;
