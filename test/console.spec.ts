@@ -3,9 +3,6 @@ import { openPlayer } from './player';
 
 test.use({ viewport: { width: 1280, height: 720 } });
 
-// Their settings are built elsewhere, and not yet there.
-const WAITING = '用户存档 3D歌单架 歌单架镜头 歌单架显示 歌单架颜色 摄像头交互 画质档位 前台帧率上限 后台渲染策略';
-
 async function openConsole(page: Page, query = '') {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, query });
@@ -26,14 +23,14 @@ async function showConsole(page: Page) {
 
 test('every control changes its setting; undo, redo and a reload know it', async ({ page }) => {
   await openConsole(page);
-  const faults = await page.evaluate(async waiting => {
+  const faults = await page.evaluate(async () => {
     const settled = () => new Promise(resolve => setTimeout(resolve, 1));
     const state = () => JSON.stringify(captureFxConsoleState());
     const faults: string[] = [];
     for (const { element, title, history } of fxConsoleRegistry) {
       // One never turns on, one only opens a panel; the last two belong to the full-desktop mode, which undo leaves alone.
-      const apart = ['浮空粒子层', '频谱面板', '24 30 60', '壁纸透明度'];
-      if (!history || apart.includes(title) || waiting.includes(title.replaceAll(' ', ''))) continue;
+      const apart = ['浮空粒子层', '频谱面板', '24 30 60', '壁纸透明度', '用户存档'];
+      if (!history || apart.includes(title)) continue;
       const before = state();
       const input = element.querySelector<HTMLInputElement>('input');
       if (input) {
@@ -44,7 +41,8 @@ test('every control changes its setting; undo, redo and a reload know it', async
         input.dispatchEvent(new Event('change', { bubbles: true }));
       } else {
         const choices = [...element.querySelectorAll<HTMLElement>('button, .preset-card')];
-        (choices.find(choice => !choice.matches('.active')) ?? choices[0] ?? element).click();
+        // A shelf that's off has no presence to set.
+        (choices.find(choice => !choice.matches('.active, [data-shelf="off"]')) ?? choices[0] ?? element).click();
       }
       await settled();
       const changed = state();
@@ -59,7 +57,7 @@ test('every control changes its setting; undo, redo and a reload know it', async
       fxConsoleHistory = [];
     }
     return faults;
-  }, WAITING.split(' '));
+  });
   expect(faults).toEqual([]);
 
   await page.locator('#fx-wallpaperopacity').evaluate((input: HTMLInputElement) => {
@@ -146,6 +144,8 @@ test('the console works from the keyboard, and its keys stay in it', async ({ pa
     }
   });
   await page.keyboard.press('p');
+  await page.keyboard.press('Tab');
+  await expect(page.locator('#hotkey-settings-btn')).toBeFocused();
   await page.keyboard.press('Tab');
   await expect(page.locator('#fx-console-search')).toBeFocused();
   await page.locator('#fx-console-tab-home').focus();

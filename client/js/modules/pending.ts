@@ -46,9 +46,7 @@ function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome>
   updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
 }
-function bindHotkeySettings(): void {}
 function cancelLocalBeatAnalysis(..._: unknown[]): void {}
-function chooseVorlaneCacheRoot(): void {}
 function chooseWallpaperEngineDirectory(): void {}
 function chooseWallpaperEngineProjectFile(): void {}
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
@@ -63,17 +61,11 @@ function closeWallpaperEngineLibrary(): void {}
 function closeWallpaperEngineProjectDetails(): void {}
 function confirmCookieExportPrompt(): void {}
 function deactivateWallpaperEngineBackground(): void {}
-function desktopInteractionHotkeyHint(): string {
-  return '';
-}
 function desktopWallpaperErrorLabel(_error: unknown): string {
   return '无法进入完整桌面模式';
 }
 function dismissCookieExportPrompt(_confirmed?: boolean): void {}
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
-function handleConfiguredLocalHotkey(..._: unknown[]): boolean {
-  return false;
-}
 function idleGuidePointerDown(..._: unknown[]): void {}
 function idleGuidePointerLeave(..._: unknown[]): void {}
 function idleGuidePointerMove(..._: unknown[]): void {}
@@ -105,17 +97,11 @@ function openUpdatePanel(): void {}
 function openWallpaperEngineLibrary(): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
-function readHotkeySettings(..._: unknown[]): any {
-  return {};
-}
 function refreshSonicAudioMonitorUi(): void {}
-function refreshVorlaneCacheSettings(): void {}
 function refreshWallpaperEngineLibrary(): void {}
 function renderUserFxArchives(): void {}
-function resetShelfAccentColor(): void {}
 function resetSkullPresetView(..._: unknown[]): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
-function restartVorlaneForCachePath(): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
@@ -125,24 +111,7 @@ function selectLocalBeatMode(_mode: string): void {}
 function selectLoginMode(_mode: string): void {}
 function selectLoginProviderNode(_provider: string): void {}
 function sendNeteasePhoneCaptcha(): void {}
-function setCamMode(_mode: string): void {}
-function setForegroundFpsMode(_mode: string): void {}
-function setImmersiveMode(..._: unknown[]): void {}
-function setParticleLyricsSilently(_on: boolean): void {}
-function setPerformanceBackgroundMode(_mode: string): void {}
-function setPerformanceQualityMode(_mode: string): void {}
-function setShelfAccentColor(_color: string, _silent?: boolean): void {}
-function setShelfCameraMode(_mode: string): void {}
-function setShelfMode(mode: any, ..._: unknown[]): void {
-  fx.shelf = mode;
-  shelfManager.setMode(mode);
-  $bottomBar?.classList.toggle('stage-mode', mode === 'stage');
-}
-function setShelfPresence(_mode: string): void {}
 function setSkullCameraTargetVectors(..._: unknown[]): void {}
-function shouldSuppressDefaultConfiguredHotkey(..._: unknown[]): boolean {
-  return false;
-}
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
 }
@@ -152,26 +121,24 @@ function sonicAudioNormalizeFx(_settings?: FxSettings): void {}
 function startLocalBeatAnalysis(): void {}
 function startUpdatePreviewDownload(): void {}
 function startVisualGuide(_opts?: { manual?: boolean; source?: string }): void {}
+function startGestureControl(): void {}
+function stopGestureControl(): void {}
 function stepSonicAudioMonitor(..._: unknown[]): void {}
 function submitNeteasePhoneLogin(): void {}
 function submitQQCookieLogin(): void {}
 function submitTamskethFeedback(_score: number): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
 function syncSkullParticleColors(..._: unknown[]): void {}
+function syncWallpaperEngineCaptureFrameRate(): Promise<unknown> {
+  return Promise.resolve();
+}
 function tamskethAutoMixPostSwitchDelay(..._: unknown[]): number {
   return 0;
 }
 function tickTamskethAutoMix(..._: unknown[]): void {}
 function toggleFullscreen(..._: unknown[]): void {}
-function toggleImmersiveMode(..._: unknown[]): void {}
 function toggleQQCookiePanel(): void {}
 function toggleTamskethAutoMix(): void {}
-function updateDesktopLyricsFpsControls(): void {}
-function updateDevelopmentFxControls(): void {}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}
-function updatePerformanceControls(): void {}
-function updateShelfControlUi(): void {}
 function updateSkullParticleLayer(..._: unknown[]): void {}
-function updateSonicSeriesControlVisibility(..._: unknown[]): void {}
-function updateWallpaperFpsControls(): void {}

@@ -336,11 +336,16 @@ function toggleControlsAutoHide(): void {
   showToast(controlsAutoHide ? '控制条自动隐藏已开启' : '控制条保持显示');
 }
 
-/** Shows `controlsAutoHide` on its buttons and on the bar. */
+/** Shows `controlsAutoHide` on its button and on the bar. */
 function applyControlsAutoHidePreference(): void {
+  syncControlsAutoHideButton();
+  setControlsHidden(false);
+}
+
+/** Also takes back a pending hide once the bar is to stay. */
+function syncControlsAutoHideButton(): void {
   document.getElementById('controls-hide-btn')?.classList.toggle('active', controlsAutoHide);
   if (!controlsAutoHide) cancelControlsHide();
-  setControlsHidden(false);
 }
 
 // ---- The cursor ----

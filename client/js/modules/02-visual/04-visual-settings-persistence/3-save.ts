@@ -72,6 +72,8 @@ function currentFxAutosavePayload(opts: FxSaveOptions): CurrentFxAutosavePayload
     ...currentFxAutosaveStamps(opts, 'layout'),
     ...readFxSettings(fx),
     preset: fxFields.preset.read(previewing ? playbackVisualPreset : fx.preset, fx),
+    // Immersive mode shows the lyrics in any case, and the page may close in it.
+    particleLyrics: immersiveMode ? immersiveState.lyrics : fx.particleLyrics,
     homeIconColor: normalizeHexColor(fx.homeIconColor, '#f4d28a'),
     visualIconColor: normalizeHexColor(fx.visualIconColor, '#7fd8ff'),
     ...(isBackgroundVideoUnstored() && { backgroundMedia: null }),

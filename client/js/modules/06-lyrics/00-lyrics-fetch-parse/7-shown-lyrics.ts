@@ -170,15 +170,24 @@ function updateLyricsHighlight() {}
 
 /** Switches the stage lyrics on or off; without `force`, the other way. */
 function toggleLyricsPanel(force?: boolean): void {
-  lyricsVisible = fx.particleLyrics = force ?? !fx.particleLyrics;
-  if (lyricsVisible) {
-    createLyricsParticles();
-    requestStageLyricWarmup('toggleLyricsPanel', 150);
-    scheduleStageLyricPrewarm('toggleLyricsPanel', 48);
-    scheduleStageLyricFullTrackWarmup('track-ready', 220);
-  } else {
-    clearStageLyrics();
-  }
-  updateLyricsToggleButton();
+  showStageLyrics(force ?? !fx.particleLyrics, 'toggleLyricsPanel');
   showToast(lyricsVisible ? '歌词已开启' : '歌词已关闭');
+}
+
+/** For those who switch them along with other things. */
+function setParticleLyricsSilently(on: boolean): void {
+  showStageLyrics(on, 'setParticleLyricsSilently');
+}
+
+function showStageLyrics(on: boolean, reason: StageLyricPrewarmReason): void {
+  lyricsVisible = fx.particleLyrics = !!on;
+  updateLyricsToggleButton();
+  if (!on) {
+    clearStageLyrics();
+    return;
+  }
+  createLyricsParticles();
+  requestStageLyricWarmup(reason, 150);
+  scheduleStageLyricPrewarm(reason, 48);
+  scheduleStageLyricFullTrackWarmup('track-ready', 220);
 }

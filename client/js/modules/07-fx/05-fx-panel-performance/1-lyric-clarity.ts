@@ -19,11 +19,7 @@ function lyricTextureClarityLabel(value: unknown): string {
 
 function updateLyricTextureClarityControls(): void {
   fx.lyricTextureClarity = normalizeLyricTextureClarity(fx.lyricTextureClarity);
-  for (const button of document.querySelectorAll<HTMLElement>('#lyric-texture-quality-seg button')) {
-    const isActive = Number(button.dataset.lyricTextureClarity) === fx.lyricTextureClarity;
-    button.classList.toggle('active', isActive);
-    button.setAttribute('aria-pressed', String(isActive));
-  }
+  syncPressedSegment('lyric-texture-quality-seg', 'data-lyric-texture-clarity', fx.lyricTextureClarity);
 }
 
 updateLyricTextureClarityControls();
