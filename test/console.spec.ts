@@ -247,9 +247,16 @@ test('undo joins one drag, names what was pressed and goes back as far as asked'
   const rows = () =>
     page.evaluate(() => fxConsoleHistory.map(({ label, detail }) => (detail ? `${label}: ${detail}` : label)));
   const intensity = page.locator('#fx-intensity');
-  await intensity.press('ArrowRight');
-  await intensity.press('ArrowRight');
-  await intensity.press('ArrowRight');
+  // Three steps of the arrow key, close together however busy the machine.
+  await intensity.evaluate(async (slider: HTMLInputElement) => {
+    for (let i = 0; i < 3; i++) {
+      slider.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }));
+      slider.stepUp();
+      slider.dispatchEvent(new Event('input', { bubbles: true }));
+      slider.dispatchEvent(new Event('change', { bubbles: true }));
+      await Promise.resolve();
+    }
+  });
   expect(await rows()).toEqual(['律动强度: 0.85 → 0.88']);
   // The field still turns from the last drag: no part of any step.
   await page.evaluate(() => (particles.rotation.y = 0.3));
@@ -293,6 +300,7 @@ test('undo knows a colour that was dragged, typed or picked in the colour lab', 
   await page.mouse.up();
   expect(await records()).toEqual(['界面高亮']);
   await page.waitForTimeout(700);
+  await expect(page.locator('#fx-panel')).toHaveClass(/peek/);
   await page.locator('#color-lab-hex').fill('#12AB34');
   await page.locator('#color-lab-hex').press('Enter');
   expect(await records()).toEqual(['界面高亮', '界面高亮']);

@@ -361,8 +361,10 @@ function handlePeekPointerMove(e: MouseEvent): void {
   }
   updateShelfHoverCueFromPointer(e);
   updateShelfCardHoverSelection(e);
-  // Who reaches an edge while turning the scene or over a dialog wants no panel there.
-  if (orbit.rotating || (e.target as Element | null)?.closest?.('.modal-mask')) return;
+  // Who reaches an edge while turning the scene or over a dialog wants no panel there, and the console stays for whoever
+  // chooses a colour beside it.
+  const elsewhere = '.modal-mask, #color-lab-pop, #cover-color-pop';
+  if (orbit.rotating || (e.target as Element | null)?.closest?.(elsewhere)) return;
   if (immersiveMode) {
     updateControlsAutoHideFromPointer(x, y);
   } else {
