@@ -138,6 +138,7 @@ function homeDashboardDiscoverySongs(): Song[] {
 function renderHomeDashboardDiscovery(): void {
   const list = document.getElementById('home-discovery-list');
   if (!list) return;
+  renderHomeDiscoverChip();
   const picks = homeDashboardDiscoverySongs();
   homeDashboardDiscoveryCache = picks;
   const rows = picks.map(song => ({
@@ -155,6 +156,18 @@ function renderHomeDashboardDiscovery(): void {
     : `<button type="button" class="home-discovery-empty" onclick="openHomeDashboardLibrary()">
         <b>等待你的音乐</b><span>登录平台或导入本地音乐后生成推荐</span>
       </button>`;
+}
+
+// Tells of suggestions that are on their way or didn't come; a press asks for them again.
+function renderHomeDiscoverChip(): void {
+  const { loading, error } = homeDiscoverState;
+  const home = document.getElementById('empty-home')!;
+  if (home.ariaBusy !== String(loading)) home.ariaBusy = String(loading);
+  const chip = document.getElementById('home-discover-chip') as HTMLButtonElement | null;
+  if (!chip) return;
+  chip.hidden = !loading && !error;
+  chip.disabled = loading;
+  setHomeText(chip, loading ? '正在读取今日推荐…' : '今日推荐读取失败 · 重试');
 }
 
 function homeDiscoverySongHtml(position: number, name: string, artist: string, cover: string): string {
