@@ -373,6 +373,15 @@ test('the full-desktop switch shows what the host has answered, and only the las
     await toggleWallpaperModeFromUi();
   });
   await expect(toast).toHaveText('');
+
+  const told = await page.evaluate(() => {
+    const opacities: number[] = [];
+    (window as any).pushWallpaperState = () => opacities.push(fx.wallpaperOpacity);
+    fx.wallpaperOpacity = 0.5;
+    document.querySelector<HTMLElement>('#fx-wallpaperopacity ~ .fx-reset-one')!.click();
+    return opacities;
+  });
+  expect(told).toEqual([1]);
 });
 
 test('a snapshot is complete and in range, whatever it is read from', async ({ page }) => {
