@@ -85,7 +85,6 @@ const buildLibraries = () =>
       outfile: join(dist, 'vendor/three.js'),
     }),
     asGlobal('gsap', "import { gsap } from 'gsap'; globalThis.gsap = gsap;"),
-    asGlobal('music-tempo', "import MusicTempo from 'music-tempo'; globalThis.MusicTempo = MusicTempo;"),
   ]);
 
 const buildStyles = () =>
@@ -103,6 +102,11 @@ const buildPrograms = async () => {
       format: 'iife',
       define: { MODULES: JSON.stringify(modules.map(name => `${name}.js`)) },
       outfile: join(dist, 'sw.js'),
+    }),
+    bundle({
+      entryPoints: [join(client, 'tempo-tracker.ts')],
+      format: 'iife',
+      outfile: join(dist, 'vendor/tempo-tracker.js'),
     }),
     ...hosts.map(name =>
       bundle({

@@ -17,7 +17,7 @@ const SHELL = [
   'js/preload-mode.js',
   'js/index-loader.js?v=20260731-vorlane-loader-guard-fix',
   'vendor/three.js',
-  'vendor/music-tempo.js',
+  'vendor/tempo-tracker.js',
   'vendor/gsap.js',
   'assets/vorlane/vorlane-logo-192.png',
   'assets/vorlane/vorlane-logo-512.png',

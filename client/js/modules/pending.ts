@@ -30,14 +30,6 @@ var tamskethAutoMixPreparedAudio: any;
 var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId: any;
 
-function analyzeAudioBeats(
-  _audioUrl: string,
-  _durationSec: number,
-  _token: number,
-  _options?: { song?: Song | null; background?: boolean; prefetch?: boolean; skipTempoTracker?: boolean },
-): Promise<BeatMap | null> {
-  return Promise.resolve(null);
-}
 function applyDesktopLyricsState(..._: unknown[]): void {}
 function applyPodcastDjProfileFromMap(_map: BeatMap): void {}
 function applySkullCameraPose(..._: unknown[]): void {}

@@ -1,0 +1,96 @@
+// Turns a whole track into its beat map: downloads and decodes it, listens to four frequency bands, finds the drums in
+// the lowest and settles the beats that move the camera. It works in small steps beside the playing track and stops as
+// soon as `beatMapToken` has moved on.
+
+interface BeatAnalysisOptions {
+  song?: Song | null;
+  /** The track plays while it's analysed. */
+  background?: boolean;
+  /** The track doesn't play yet. */
+  prefetch?: boolean;
+  skipTempoTracker?: boolean;
+}
+
+/** Null when it fails or another track has started. The length is the decoded one's, whatever the caller thinks. */
+async function analyzeAudioBeats(
+  audioUrl: string,
+  _durationSec: number,
+  token: number,
+  options: BeatAnalysisOptions = {},
+): Promise<BeatMap | null> {
+  beatMapBusy = true;
+  let map: BeatMap | null = null;
+  try {
+    map = await makeBeatMap(audioUrl, token, options);
+  } catch (error) {
+    console.warn('[BeatAnalysis]', error);
+  } finally {
+    beatMapBusy = false;
+  }
+  if (!map || options.prefetch) hideBeatChip();
+  else showBeatChip('节奏缓冲中…');
+  return map;
+}
+
+async function makeBeatMap(audioUrl: string, token: number, options: BeatAnalysisOptions): Promise<BeatMap | null> {
+  const superseded = () => token !== beatMapToken;
+  const profile = cinemaAnalysisProfileForSong(options.song);
+  if (options.prefetch) showBeatChip('预热下一首节奏…');
+  else if (options.background) showBeatChip('后台缓冲节奏…');
+  await yieldToIdle(beatAnalysisYieldMs(options, 140, 760));
+  if (superseded()) return null;
+  showBeatChip('正在分析节奏…');
+
+  const track = await downloadTrack(audioUrl, superseded);
+  if (!track) return null;
+  const tracking = options.skipTempoTracker ? null : analyzeTempoTrackerInWorker(track, token);
+  const bands = await measureBeatBands(track, options, superseded);
+  if (!bands) return null;
+  const onsets = await findLowOnsets(bands, superseded);
+  if (!onsets) return null;
+  const records = describeOnsets(bands, onsets);
+  const drums = layDrumGrid(bands, records);
+
+  const reply = await tracking;
+  if (superseded()) return null;
+  const tracked = placeTrackerBeats(bands, records, reply?.beats ?? [], drums.step, profile);
+  const cameraBeats = tracked?.beats ?? drums.beats;
+  const pulses = choosePulseBeats(cameraBeats);
+  await yieldToPaint();
+  if (superseded()) return null;
+  return {
+    kicks: records.map(({ time }) => time),
+    beats: records,
+    ...pulses,
+    cameraBeats,
+    gridStep: tracked?.step || drums.step,
+    tempoSource: tracked ? TEMPO_TRACKER_SOURCE : 'local',
+    duration: track.duration,
+    analyzedAt: Date.now(),
+  };
+}
+
+async function downloadTrack(audioUrl: string, superseded: () => boolean): Promise<AudioBuffer | null> {
+  const response = await fetch(audioUrl);
+  if (superseded()) return null;
+  const bytes = await response.arrayBuffer();
+  if (superseded() || typeof OfflineAudioContext !== 'function') return null;
+  const context = new AudioContext();
+  try {
+    const track = await context.decodeAudioData(bytes);
+    return superseded() ? null : track;
+  } finally {
+    void context.close();
+  }
+}
+
+/** A pulse for every beat that moves the camera and is strong enough to be seen. */
+function choosePulseBeats(cameraBeats: BeatEvent[]): Pick<BeatMap, 'pulseBeats' | 'visualBeatCount'> {
+  const active = cameraBeats.filter(beat => beat.primary !== false && beat.camera !== false && beat.pulse !== false);
+  const pulseBeats = active
+    .filter(({ strength = 0, impact = strength }) => strength >= 0.38 || impact >= 0.2)
+    .map(({ time, strength, impact = strength, combo, low, body, snap }) => {
+      return { time, strength, impact, combo, low, body, snap };
+    });
+  return { pulseBeats, visualBeatCount: active.length };
+}

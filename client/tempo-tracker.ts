@@ -1,0 +1,351 @@
+// The tempo tracker: finds the beats of a whole song in its sound, mixed down to one channel. It listens for rises in
+// three registers, sees at which tempo they repeat, and lays the path of beats through the song that meets most of them.
+// Loaded as a script of its own, since it runs on a worker thread.
+export {};
+declare global {
+  /** `tempo` in beats a minute, `beats` in seconds; 0 and none for silence. */
+  var trackTempo: (mono: Float32Array, sampleRate: number) => { tempo: number; beats: number[] };
+}
+
+/** Rises of the sound, frame by frame: the whole of it, the kick drum's register, the snare's body, its rattle. */
+interface Rises {
+  all: Float32Array;
+  low: Float32Array;
+  mid: Float32Array;
+  high: Float32Array;
+  frameSec: number;
+}
+
+/** A quarter of the usual sample rate finds the same beats in half the time. */
+const HEARD_RATE = 11025;
+const FRAME_SEC = 0.01;
+const WINDOW = 512;
+/** A rise is measured over so many frames. */
+const RISE_FRAMES = 2;
+/** Upper ends of the registers in hertz. */
+const LOW_END = 160;
+const MID_END = 1000;
+const HIGH_END = 4500;
+
+/** Seconds between beats that are tried, in steps of a 36th of an octave. */
+const SHORTEST_BEAT = 0.31;
+const LONGEST_BEAT = 0.84;
+const TEMPO_STEP = 2 ** (1 / 36);
+/** Faster beats than this are told as every other one. */
+const SHORTEST_TOLD_BEAT = 0.42;
+const LONGEST_TOLD_BEAT = 1.02;
+
+// What a path of beats pays, in units of a usual rise: for a gap off its tempo (times the square of the share), for a
+// step to the next tempo, and for two kicks or two snares in a row.
+const UNEVEN_COST = 2000;
+const UNEVEN_REACH = 0.03;
+const TEMPO_COST = 10;
+const SLIP_COST = 20;
+const TEMPO_WEIGHT = 4;
+
+globalThis.trackTempo = (mono, sampleRate) => {
+  const rises = hearRises(mono, sampleRate);
+  const { frameSec } = rises;
+  const [all, low, mid, high] = [rises.all, rises.low, rises.mid, rises.high].map(rise => evenOut(rise, frameSec));
+  const onsets = blend([all, 1], [mid, 1]);
+  // Beats take turns: one has the kick drum, the next the snare. That tells them from the notes between them.
+  const kicks = blend([mid, 1], [all, 0.3], [low, 0.8]);
+  const snares = blend([mid, 1], [all, 0.3], [high, 0.8]);
+  const path = onsets.some(value => value > 0) ? followBeats(onsets, kicks, snares, frameSec) : [];
+  if (path.length < 8) return { tempo: 0, beats: [] };
+  const frames = thinBeats(path, onsets, rises.all, frameSec);
+  const beats = frames.map(frame => placeBeat(onsets, frame) * frameSec);
+  return { tempo: 60 / medianOf(beats.slice(1).map((beat, i) => beat - beats[i])), beats };
+};
+
+const medianOf = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1];
+
+// ---- Hearing ----
+
+function hearRises(mono: Float32Array, sampleRate: number): Rises {
+  const fold = Math.max(1, Math.round(sampleRate / HEARD_RATE));
+  const rate = sampleRate / fold;
+  const sound = new Float32Array(Math.floor(mono.length / fold));
+  for (let i = 0, from = 0; i < sound.length; i++) {
+    let sum = 0;
+    for (let k = 0; k < fold; k++) sum += mono[from++];
+    sound[i] = sum / fold;
+  }
+  const hop = Math.round(rate * FRAME_SEC);
+  const frames = Math.floor(sound.length / hop);
+
+  // Bands a sixth of an octave wide, or one line of the spectrum where that is wider.
+  const lineHz = rate / WINDOW;
+  const edges: number[] = [];
+  for (let hz = 30; hz < Math.min(10000, rate * 0.45); hz *= 2 ** (1 / 6)) {
+    const line = Math.round(hz / lineHz);
+    if (line > (edges.at(-1) ?? 0)) edges.push(line);
+  }
+  const bands = edges.length - 1;
+  const registerOf = Array.from({ length: bands }, (_, band) => {
+    const hz = ((edges[band] + edges[band + 1]) / 2) * lineHz;
+    return hz < LOW_END ? 'low' : hz < MID_END ? 'mid' : hz < HIGH_END ? 'high' : 'all';
+  });
+
+  const curve = () => new Float32Array(frames);
+  const rises: Rises = { all: curve(), low: curve(), mid: curve(), high: curve(), frameSec: hop / rate };
+  const spectrum = new Spectrum(WINDOW);
+  const recent = Array.from({ length: RISE_FRAMES + 1 }, () => new Float32Array(bands));
+  for (let frame = 0; frame < frames; frame++) {
+    const lines = spectrum.read(sound, frame * hop - WINDOW / 2);
+    const levels = recent[frame % recent.length];
+    const before = recent[(frame + 1) % recent.length];
+    for (let band = 0; band < bands; band++) {
+      let sum = 0;
+      for (let line = edges[band]; line < edges[band + 1]; line++) sum += lines[line];
+      levels[band] = sum / (edges[band + 1] - edges[band]);
+      const rise = levels[band] - before[band];
+      if (rise <= 0 || frame < RISE_FRAMES) continue;
+      rises.all[frame] += rise;
+      if (registerOf[band] !== 'all') rises[registerOf[band]][frame] += rise;
+    }
+  }
+  return rises;
+}
+
+/** Magnitudes of a piece of sound. Real samples are taken in pairs, so that a transform of half the size does. */
+class Spectrum {
+  private readonly half: number;
+  private readonly shape: Float64Array;
+  private readonly order: Uint16Array;
+  private readonly cos: Float64Array;
+  private readonly sin: Float64Array;
+  private readonly re: Float64Array;
+  private readonly im: Float64Array;
+  private readonly lines: Float64Array;
+
+  constructor(size: number) {
+    const half = (this.half = size / 2);
+    const bits = Math.log2(half);
+    this.shape = Float64Array.from({ length: size }, (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * (i + 0.5)) / size));
+    this.order = Uint16Array.from({ length: half }, (_, i) => {
+      let reversed = 0;
+      for (let bit = 0; bit < bits; bit++) if ((i >> bit) & 1) reversed |= half >> (bit + 1);
+      return reversed;
+    });
+    this.cos = Float64Array.from({ length: half }, (_, i) => Math.cos((2 * Math.PI * i) / size));
+    this.sin = Float64Array.from({ length: half }, (_, i) => -Math.sin((2 * Math.PI * i) / size));
+    this.re = new Float64Array(half);
+    this.im = new Float64Array(half);
+    this.lines = new Float64Array(half);
+  }
+
+  /** The result is overwritten by the next call. Outside the sound is silence. */
+  read(sound: Float32Array, start: number): Float64Array {
+    const { half, shape, order, cos, sin, re, im, lines } = this;
+    for (let i = 0; i < half; i++) {
+      const at = start + 2 * i;
+      re[order[i]] = (sound[at] || 0) * shape[2 * i];
+      im[order[i]] = (sound[at + 1] || 0) * shape[2 * i + 1];
+    }
+    for (let size = 2; size <= half; size *= 2) {
+      const stride = (2 * half) / size;
+      for (let block = 0; block < half; block += size) {
+        for (let i = 0; i < size / 2; i++) {
+          const a = block + i;
+          const b = a + size / 2;
+          const c = cos[i * stride];
+          const s = sin[i * stride];
+          const turnedRe = re[b] * c - im[b] * s;
+          const turnedIm = re[b] * s + im[b] * c;
+          re[b] = re[a] - turnedRe;
+          im[b] = im[a] - turnedIm;
+          re[a] += turnedRe;
+          im[a] += turnedIm;
+        }
+      }
+    }
+    // Parts the spectra of the even and the odd samples and puts them together.
+    for (let line = 1; line < half; line++) {
+      const mirror = half - line;
+      const evenRe = (re[line] + re[mirror]) / 2;
+      const evenIm = (im[line] - im[mirror]) / 2;
+      const oddRe = (im[line] + im[mirror]) / 2;
+      const oddIm = (re[mirror] - re[line]) / 2;
+      const sumRe = evenRe + oddRe * cos[line] - oddIm * sin[line];
+      const sumIm = evenIm + oddRe * sin[line] + oddIm * cos[line];
+      lines[line] = Math.sqrt(sumRe * sumRe + sumIm * sumIm);
+    }
+    return lines;
+  }
+}
+
+/** Takes away what sounds all the time and brings quiet passages up towards loud ones; a usual peak is 2 or 3. */
+function evenOut(curve: Float32Array, frameSec: number): Float32Array {
+  const centred = curve.map(subtractMean(runningSum(curve), Math.round(0.5 / frameSec)));
+  const power = runningSum(centred.map(value => value * value));
+  const whole = Math.sqrt(power[curve.length] / curve.length);
+  if (!whole) return centred;
+  const mean = meanAround(power, Math.round(5 / frameSec));
+  return centred.map((value, frame) => Math.min(4, value / (Math.sqrt(mean(frame)) + 0.3 * whole)));
+}
+
+function runningSum(curve: Float32Array): Float64Array {
+  const sums = new Float64Array(curve.length + 1);
+  for (let i = 0; i < curve.length; i++) sums[i + 1] = sums[i] + curve[i];
+  return sums;
+}
+
+function meanAround(sums: Float64Array, radius: number) {
+  return (frame: number) => {
+    const from = Math.max(0, frame - radius);
+    const until = Math.min(sums.length - 1, frame + radius + 1);
+    return Math.max(0, sums[until] - sums[from]) / (until - from);
+  };
+}
+
+function subtractMean(sums: Float64Array, radius: number) {
+  const mean = meanAround(sums, radius);
+  return (value: number, frame: number) => value - mean(frame);
+}
+
+/** The weighted sum of curves, softened so that a beat may miss its frame by one. */
+function blend(...parts: [curve: Float32Array, weight: number][]): Float32Array {
+  const sum = parts[0][0].map((_, i) => parts.reduce((total, [curve, weight]) => total + curve[i] * weight, 0));
+  return sum.map((value, i) => ((sum[i - 1] ?? 0) + 2 * value + (sum[i + 1] ?? 0)) / 4);
+}
+
+// ---- Following ----
+
+/** How well each gap between beats fits the song around each moment, from -1 to 1; a row for every three seconds. */
+function weighTempos(onsets: Float32Array, gaps: number[], frameSec: number) {
+  const span = Math.min(onsets.length, Math.round(12 / frameSec));
+  const stride = Math.round(3 / frameSec);
+  const furthest = Math.min(span - 1, Math.ceil(gaps.at(-1)! * 4.2));
+  const rows: Float32Array[] = [];
+  const likeness = new Float32Array(furthest + 1);
+  for (let centre = 0; centre < onsets.length; centre += stride) {
+    const from = Math.max(0, Math.min(onsets.length - span, centre - (span >> 1)));
+    const part = onsets.subarray(from, from + span);
+    const power = part.reduce((sum, value) => sum + value * value, 0) || 1;
+    for (let lag = 20; lag <= furthest; lag++) {
+      let sum = 0;
+      for (let i = lag; i < span; i++) sum += part[i] * part[i - lag];
+      likeness[lag] = (sum / power) * (span / (span - lag));
+    }
+    // A beat repeats, and so do its pairs and bars: that tells it from other regular gaps.
+    const repeats = (lag: number) => {
+      const slack = Math.max(1, Math.round(lag * 0.012));
+      let best = -1;
+      for (let i = Math.round(lag) - slack; i <= Math.round(lag) + slack; i++) best = Math.max(best, likeness[i] ?? -1);
+      return best;
+    };
+    rows.push(
+      Float32Array.from(
+        gaps,
+        gap => (repeats(gap) + repeats(gap * 2) + repeats(gap * 3) / 2 + repeats(gap * 4) * 1.5) / 4,
+      ),
+    );
+  }
+  const whole = Float32Array.from(gaps, (_, i) => rows.reduce((sum, row) => sum + row[i], 0) / rows.length);
+  return (frame: number, tempo: number) =>
+    (rows[Math.min(rows.length - 1, Math.round(frame / stride))][tempo] + whole[tempo]) / 2;
+}
+
+/**
+ * The frames of the best path of beats. A state is a tempo and whether the beat is a kick's or a snare's; each frame
+ * keeps the best path that ends there in each state. `kicks` and `snares` say what a beat is worth.
+ */
+function followBeats(onsets: Float32Array, kicks: Float32Array, snares: Float32Array, frameSec: number): number[] {
+  const frames = onsets.length;
+  const gaps: number[] = [];
+  for (let gap = SHORTEST_BEAT; gap <= LONGEST_BEAT; gap *= TEMPO_STEP) gaps.push(gap / frameSec);
+  const tempoFit = weighTempos(onsets, gaps, frameSec);
+  const steps = gaps.map(gap => {
+    const reach = Math.max(1, Math.round(gap * UNEVEN_REACH));
+    return Array.from({ length: 2 * reach + 1 }, (_, i) => {
+      const length = Math.round(gap) - reach + i;
+      return { length, cost: UNEVEN_COST * (length / gap - 1) ** 2 };
+    });
+  });
+
+  const states = gaps.length * 2;
+  const turn = 128; // frames: more than the longest gap
+  const worth = new Float32Array(states);
+  // What a path may go on with in each state, and the state it comes from, for the latest frames.
+  const onward = new Float32Array(turn * states);
+  const origin = new Uint8Array(turn * states);
+  // The beat before: its state and how many frames back; 0 where a path begins.
+  const previous = new Uint16Array(frames * states);
+  const lastStart = frames - Math.round(LONGEST_BEAT / frameSec);
+  let end = { worth: -Infinity, frame: 0, state: 0 };
+
+  for (let frame = 0; frame < frames; frame++) {
+    for (let state = 0; state < states; state++) {
+      const tempo = state >> 1;
+      let best = 0;
+      let back = 0;
+      if (frame >= steps[tempo].at(-1)!.length) {
+        best = -Infinity;
+        for (const { length, cost } of steps[tempo]) {
+          const place = ((frame - length) % turn) * states + state;
+          if (onward[place] - cost <= best) continue;
+          best = onward[place] - cost;
+          back = (length << 8) | origin[place];
+        }
+      }
+      // Counted by the second: otherwise faster tempos would win by having more beats.
+      const fit = (tempoFit(frame, tempo) - 0.2) * TEMPO_WEIGHT * ((gaps[tempo] * frameSec) / 0.6);
+      worth[state] = best + fit + (state & 1 ? snares : kicks)[frame];
+      previous[frame * states + state] = back;
+      if (frame >= lastStart && worth[state] > end.worth) end = { worth: worth[state], frame, state };
+    }
+    const row = (frame % turn) * states;
+    for (let state = 0; state < states; state++) {
+      let best = -Infinity;
+      for (let from = Math.max(0, (state & ~1) - 2); from < Math.min(states, (state & ~1) + 4); from++) {
+        const cost = (from >> 1 === state >> 1 ? 0 : TEMPO_COST) + ((from ^ state) & 1 ? 0 : SLIP_COST);
+        if (worth[from] - cost <= best) continue;
+        best = worth[from] - cost;
+        origin[row + state] = from;
+      }
+      onward[row + state] = best;
+    }
+  }
+
+  const path: number[] = [];
+  for (let { frame, state } = end; ;) {
+    path.push(frame);
+    const back = previous[frame * states + state];
+    if (!back) return path.reverse();
+    frame -= back >> 8;
+    state = back & 255;
+  }
+}
+
+// ---- Telling ----
+
+/**
+ * Leaves out the beats in the silence before and after the song, and every other one where they come too fast to be
+ * counted or where nothing sounds on the ones between.
+ */
+function thinBeats(path: number[], onsets: Float32Array, rises: Float32Array, frameSec: number): number[] {
+  const loudness = (frame: number) => Math.max(...rises.subarray(Math.max(0, frame - 2), frame + 3));
+  const silence = 0.015 * medianOf(path.map(loudness).filter(level => level > 0));
+  const sounds = (frame: number) => loudness(frame) > silence;
+  const beats = path.slice(path.findIndex(sounds), path.findLastIndex(sounds) + 1);
+
+  const gapSec = medianOf(beats.slice(1).map((frame, i) => frame - beats[i])) * frameSec;
+  const turns = [0, 1].map(turn => beats.filter((_, i) => i % 2 === turn));
+  const sparse = turns.some(turn => turn.filter(sounds).length < turn.length / 20);
+  if (gapSec >= SHORTEST_TOLD_BEAT && !(sparse && gapSec * 2 <= LONGEST_TOLD_BEAT)) return beats;
+  const weight = turns.map(turn => turn.reduce((sum, frame) => sum + onsets[frame], 0) / turn.length);
+  return turns[weight[1] > weight[0] ? 1 : 0];
+}
+
+/** The exact place of the peak beside a beat, in frames. Without a peak the beat stays. */
+function placeBeat(onsets: Float32Array, frame: number): number {
+  let peak = frame;
+  for (let near = frame - 2; near <= frame + 2; near++) if (onsets[near] > onsets[peak]) peak = near;
+  const before = onsets[peak - 1];
+  const after = onsets[peak + 1];
+  const bend = before - 2 * onsets[peak] + after;
+  return bend < 0 && onsets[peak] > 0 ? peak + clamp((before - after) / (2 * bend), 0.5) : frame;
+}
+
+const clamp = (value: number, limit: number) => Math.max(-limit, Math.min(limit, value));
