@@ -125,6 +125,17 @@ test('a video that can’t be stored lasts for this run, and the other settings 
   expect(await page.evaluate(() => [fx.backgroundMedia, fx.homeIconColor])).toEqual([null, '#123456']);
 });
 
+test('a large picture comes back, and so do the settings changed after it', async ({ page }) => {
+  const src = `data:image/webp;base64,${'A'.repeat(400_000)}`;
+  await page.evaluate(src => {
+    setCustomBackgroundImage(src);
+    for (const color of ['#111111', '#123456']) setHomeIconColor(color, true);
+  }, src);
+  await page.reload();
+  const kept = await page.evaluate(() => [fx.backgroundMedia, fx.backgroundImage, fx.homeIconColor]);
+  expect(kept).toEqual([{ type: 'image', src }, src, '#123456']);
+});
+
 test('the current cover takes the place of a chosen picture', async ({ page }) => {
   await page.evaluate(() => {
     setCustomBackgroundImage('https://example.org/a.jpg');

@@ -7,8 +7,15 @@ var currentFxAutosaveStampedAt = 0;
 
 /** Saves all visual settings, not only the lyrics'. A user's save writes only what its `reason` names. */
 function saveLyricLayout(opts: FxSaveOptions = {}): void {
+  // A large picture in the record takes long to write: quick changes then wait for the last of them.
+  const changesPicture = /^background(Image|Media|AlbumCover)$/.test(opts.reason ?? '');
+  if (opts.user && hasLargeBackgroundPicture() && !changesPicture) scheduleLyricLayoutSave(0, opts);
+  else saveLyricLayoutNow(opts);
+}
+
+function saveLyricLayoutNow(opts: FxSaveOptions): void {
   const waiting = takeWaitingLyricLayoutSave();
-  if (waiting) saveLyricLayout(waiting);
+  if (waiting) saveLyricLayoutNow(waiting);
   if (opts.user) markCurrentFxAutosaveUserDirty(opts.reason || 'layout');
   try {
     const payload = scopeCurrentFxAutosavePayload(currentFxAutosavePayload(opts), opts);
@@ -36,7 +43,7 @@ function scheduleLyricLayoutSave(delay?: number, opts: FxSaveOptions = {}): void
     ];
   }
   const wait = Math.max(80, Math.round(Number(delay) || 280));
-  lyricLayoutSaveTimer = window.setTimeout(() => saveLyricLayout(takeWaitingLyricLayoutSave() ?? {}), wait);
+  lyricLayoutSaveTimer = window.setTimeout(() => saveLyricLayoutNow(takeWaitingLyricLayoutSave() ?? {}), wait);
 }
 
 function takeWaitingLyricLayoutSave(): FxSaveOptions | null {
@@ -50,7 +57,7 @@ function takeWaitingLyricLayoutSave(): FxSaveOptions | null {
 /** Saves at once, the disk mirror included: the page may be gone the next moment. */
 function flushLyricLayoutSave(reason?: FxSaveReason): void {
   const waiting = takeWaitingLyricLayoutSave();
-  saveLyricLayout({ ...waiting, syncDisk: true, reason: waiting?.reason || reason || 'flush' });
+  saveLyricLayoutNow({ ...waiting, syncDisk: true, reason: waiting?.reason || reason || 'flush' });
   if (currentFxDiskPayload) persistCurrentFxAutosaveDisk(currentFxDiskPayload, true);
 }
 
@@ -76,7 +83,8 @@ function currentFxAutosavePayload(opts: FxSaveOptions): CurrentFxAutosavePayload
     particleLyrics: immersiveMode ? immersiveState.lyrics : fx.particleLyrics,
     homeIconColor: normalizeHexColor(fx.homeIconColor, '#f4d28a'),
     visualIconColor: normalizeHexColor(fx.visualIconColor, '#7fd8ff'),
-    ...(isBackgroundVideoUnstored() && { backgroundMedia: null }),
+    // A large picture stands in `backgroundImage` alone, from which it's read back.
+    ...((isBackgroundVideoUnstored() || hasLargeBackgroundPicture()) && { backgroundMedia: null }),
   };
 }
 

@@ -22,9 +22,14 @@ var customBgApplyToken = 0;
 /** The data of a background video that no storage has room for: it stays out of the saved settings. */
 var customBackgroundUnstoredSrc = '';
 
+/** Whether the background picture makes the stored settings long. */
+function hasLargeBackgroundPicture(): boolean {
+  return fx?.backgroundImage?.length > 100_000;
+}
+
 /** Whether the background shows a video that will be gone after this run. */
 function isBackgroundVideoUnstored(): boolean {
-  const media = fx.backgroundMedia;
+  const media = fx?.backgroundMedia;
   return !!customBackgroundUnstoredSrc && media?.type === 'video' && media.src === customBackgroundUnstoredSrc;
 }
 

@@ -10,6 +10,8 @@ interface CustomBackgroundCrop {
 
 // The stored video that `customBgObjectUrl` belongs to.
 var customBgObjectId = '';
+// The picture that each element shows.
+var customBgShownPictures = new WeakMap<HTMLElement, string>();
 
 // ---- What there is to show ----
 
@@ -59,7 +61,14 @@ function customBackgroundCropSnapshot(): CustomBackgroundCrop {
 
 // ---- Onto the page ----
 
-/** Writes only what has changed: the picture's address may be megabytes long. */
+/** Shows a picture in a style property. Its address may be megabytes long, so it's written only when it's another. */
+function setPictureStyle(element: HTMLElement | null, name: string, src: string, none: string): void {
+  if (!element || customBgShownPictures.get(element) === src) return;
+  customBgShownPictures.set(element, src);
+  element.style.setProperty(name, src ? `url("${cssImageUrl(src)}")` : none);
+}
+
+/** Writes only what has changed. */
 function setStyleProperties(element: HTMLElement | null | undefined, values: Record<string, string>): void {
   if (!element) return;
   for (const [name, value] of Object.entries(values)) {
@@ -99,8 +108,8 @@ function applyCustomBackground(): void {
     '--custom-bg-album-opacity': isAlbum ? opacity.toFixed(3) : '1',
   });
   applyCustomBackgroundCropVars(root, layer);
+  setPictureStyle(layer, '--custom-bg-image', media?.type === 'image' ? media.src : '', 'none');
   setStyleProperties(layer, {
-    '--custom-bg-image': media?.type === 'image' ? `url("${cssImageUrl(media.src)}")` : 'none',
     '--custom-bg-image-opacity': media?.type === 'image' ? opacity.toFixed(3) : '0',
     '--custom-bg-video-opacity': media?.type === 'video' ? opacity.toFixed(3) : '0',
     '--custom-bg-base-opacity': windowOpacity.toFixed(3),
@@ -222,7 +231,7 @@ function updateCustomBackgroundMediaPreview(media: CustomBackgroundMedia | null 
   tile.classList.toggle('empty', !media);
   tile.classList.toggle('video', media?.type === 'video');
   const picture = media?.type === 'image' ? media.src : '';
-  setStyleProperties(tile, { 'background-image': picture && `url("${cssImageUrl(picture)}")` });
+  setPictureStyle(tile, 'background-image', picture, '');
   if (picture) tile.dataset.kind = customBackgroundUsesAlbumCover() ? 'COV' : 'IMG';
   else if (media) tile.dataset.kind = 'VID';
   else delete tile.dataset.kind;

@@ -97,6 +97,9 @@ async function readBackgroundImageFile(file: File): Promise<void> {
     return;
   }
   setCustomBackgroundImage(src);
+  if (!getDesktopWindowApi() && readCurrentFxAutosave().backgroundImage !== src) {
+    showToast('背景图片已应用，但存储空间不足，重启后需重新选择');
+  }
   openCustomBackgroundCropModalSoon();
 }
 

@@ -23,7 +23,10 @@ function sonicWorkshopCurrentCoverDomSource(): string {
   const shown = currentCoverSource?.src || thumb?.currentSrc || thumb?.getAttribute('src');
   if (shown) return shown;
   const wall = document.getElementById('album-bg');
-  return (wall && /url\((["']?)(.*?)\1\)/.exec(getComputedStyle(wall).backgroundImage)?.[2]) || '';
+  // Asking for the computed style lays out the page: only where a picture is set.
+  return (
+    (wall?.style.backgroundImage && /url\((["']?)(.*?)\1\)/.exec(getComputedStyle(wall).backgroundImage)?.[2]) || ''
+  );
 }
 
 /** Names the current cover; empty without one. */

@@ -298,9 +298,6 @@ function isInFxZone(x: number, y: number, peeking: boolean): boolean {
   if (!peeking) return false;
   const panel = $fxPanel.getBoundingClientRect();
   if (isNearBox(x, y, panel, 24)) return true;
-  // A colour is being chosen for one of its rows.
-  const popover = document.querySelector(':is(#color-lab-pop, #cover-color-pop).show');
-  if (popover && isNearBox(x, y, popover.getBoundingClientRect(), 24)) return true;
   // The way from one to the other.
   return x >= Math.min(panel.left, button.left) - 18 && y >= panel.bottom - 10 && y <= button.bottom + 18;
 }
