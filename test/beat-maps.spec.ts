@@ -1,0 +1,260 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+
+// Drum hits at these times, as the address of a sound file in the page.
+const hitsFile = (page: Page, times: number[], seconds: number) =>
+  page.evaluate(
+    ({ times, seconds }) => {
+      const rate = 22050;
+      const file = new DataView(new ArrayBuffer(44 + seconds * rate * 2));
+      const text = (at: number, word: string) => [...word].forEach((c, i) => file.setUint8(at + i, c.charCodeAt(0)));
+      text(0, 'RIFF');
+      file.setUint32(4, file.byteLength - 8, true);
+      text(8, 'WAVEfmt ');
+      file.setUint32(16, 16, true);
+      file.setUint32(20, 0x10001, true); // uncompressed, one channel
+      file.setUint32(24, rate, true);
+      file.setUint32(28, rate * 2, true);
+      file.setUint32(32, 0x100002, true); // two bytes a sample
+      text(36, 'data');
+      file.setUint32(40, seconds * rate * 2, true);
+      for (const time of times) {
+        const start = Math.round(time * rate);
+        for (let i = 0; i < 5000 && start + i < seconds * rate; i++) {
+          const drum = Math.sin((i / rate) * 2 * Math.PI * 70) * Math.exp(-i / 1200);
+          file.setInt16(44 + 2 * (start + i), 26000 * drum, true);
+        }
+      }
+      return URL.createObjectURL(new Blob([file.buffer], { type: 'audio/wav' }));
+    },
+    { times, seconds },
+  );
+
+const every = (step: number, from: number, until: number) =>
+  Array.from({ length: Math.floor((until - from) / step) + 1 }, (_, i) => from + i * step);
+
+test('a song has one key wherever it comes from, and both maps of a local file their own', async ({ page }) => {
+  await openPlayer(page);
+  const keys = await page.evaluate(() => [
+    beatMapSongKey({ id: 42, name: 'A' }),
+    beatMapSongKey({ type: 'kugou', hash: 'H', duration: 215_500 }),
+    beatMapSongKey({ type: 'kugou', hash: 'H', duration: 216 }),
+    beatMapSongKey({ type: 'qq', mid: 'M', duration: 3 }),
+    beatMapSongKey({ type: 'qq', name: 'A', artist: 'B' }),
+    beatMapSongKey({ type: 'local', localKey: 'K' }),
+    beatMapSongKey({ name: 'A' }),
+    localBeatDiskKey('K', 'dj'),
+    localBeatDiskKey('K', 'other'),
+    localBeatDiskKey('', 'dj'),
+  ]);
+  expect(keys).toEqual([
+    'song:42',
+    'kugou:H:216',
+    'kugou:H:216',
+    'qq:M',
+    'qq:A|B',
+    'local:K',
+    '',
+    'local:K:dj',
+    'local:K:mr',
+    '',
+  ]);
+});
+
+test('a packed map keeps what every reader needs, and one that cannot be read costs no other', async ({ page }) => {
+  await openPlayer(page, {
+    storage: {
+      'vorlane-local-beatmaps-v1': JSON.stringify({
+        broken: { updatedAt: 2, mr: { v: 1, cameraBeats: [null] }, dj: { v: 1, cameraBeats: [[3]] } },
+        whole: { updatedAt: 1, mr: { v: 2, cameraBeats: [[1, 0.5], 2], pulseBeats: [] } },
+      }),
+    },
+  });
+  const seen = await page.evaluate(() => {
+    const row = packLocalBeatEvent({ time: 12.5, strength: 0.8, combo: 'drop', dj: true });
+    const { mr, dj } = localBeatMapCache.broken;
+    return {
+      row,
+      event: unpackLocalBeatEvent(row),
+      bare: packLocalBeatEvent(NaN),
+      kicksOnly: packLocalBeatMap({ kicks: [1.23456] })!.pulseBeats[0][0],
+      noneMeant: packLocalBeatMap({ cameraBeats: [], beats: [1, 2] })!.cameraBeats,
+      future: unpackLocalBeatMap({ v: 3, cameraBeats: 'x' }),
+      broken: [mr, dj?.kicks],
+      whole: localBeatMapCache.whole.mr?.kicks,
+    };
+  });
+  expect(seen).toEqual({
+    row: [12.5, 0.8, 0.72, 0.8, 0.62, 0.22, 0.16, 3, 15, 0.62, 0.12, 0],
+    event: {
+      time: 12.5,
+      strength: 0.8,
+      confidence: 0.72,
+      impact: 0.8,
+      low: 0.62,
+      body: 0.22,
+      snap: 0.16,
+      combo: 'drop',
+      primary: true,
+      camera: true,
+      pulse: true,
+      dj: true,
+      grid: false,
+      kickOnly: false,
+      mass: 0.62,
+      sharpness: 0.12,
+      step: 0,
+    },
+    bare: [0, 0.42, 0.72, 0.42, 0.62, 0.22, 0.16, 0, 7, 0.62, 0.12, 0],
+    kicksOnly: 1.235,
+    noneMeant: [],
+    future: { v: 3, cameraBeats: 'x' },
+    broken: [undefined, [3]],
+    whole: [1, 2],
+  });
+});
+
+test('beats fire once and on time, and those without a grid give way to kicks heard live', async ({ page }) => {
+  await openPlayer(page);
+  const fired = await page.evaluate(() => {
+    Object.assign(window, { animate() {} });
+    const player = { paused: false, currentTime: 0 };
+    audio = player as HTMLAudioElement;
+    const camera: number[] = [];
+    Object.assign(window, { scheduleBeatCamera: (beat: BeatEvent | number) => camera.push(beatEventTime(beat)) });
+    const play = (map: BeatMap, lastHitAt: number, dj = false) => {
+      camera.length = 0;
+      const pulses: number[] = [];
+      djMode.active = dj;
+      if (dj) currentDjBeatMap = map;
+      else currentBeatMap = map;
+      syncBeatMapPlaybackCursor(9.96, true);
+      for (player.currentTime = 9.96; player.currentTime < 12; player.currentTime += 0.02) {
+        rtBeat.lastHitAt = lastHitAt && player.currentTime - 0.1;
+        if (dj) tickPodcastDjBeatMap();
+        else tickBeatMap();
+        if (scheduledBeatFlag) pulses.push(Math.round(player.currentTime * 10) / 10);
+        scheduledBeatFlag = false;
+      }
+      return [camera.join(' '), pulses.join(' ')];
+    };
+    const beats = [9, 10, 10.5, 11, 11.5, 13];
+    const faint = { time: 11, strength: 0.5, impact: 0.15 };
+    return {
+      own: play({ cameraBeats: beats, pulseBeats: beats }, 0),
+      ownWhileKicksAreHeard: play({ cameraBeats: beats, pulseBeats: beats }, 1),
+      grid: play({ cameraBeats: beats, pulseBeats: [10, faint, 11.5], tempoSource: TEMPO_TRACKER_SOURCE }, 1),
+      djMapThatEnds: play({ cameraBeats: beats, pulseBeats: beats, partialUntilSec: 10.6 }, 1, true),
+    };
+  });
+  expect(fired).toEqual({
+    // The first is too near to be met in time.
+    own: ['10.5 11 11.5', '10 10.5 11 11.5'],
+    ownWhileKicksAreHeard: ['', ''],
+    grid: ['10.5 11 11.5', '10 11.5'],
+    djMapThatEnds: ['10 10.5', '10 10.5'],
+  });
+});
+
+test('the grid of the tracker is thinned, and moved only when the drums lie beside it', async ({ page }) => {
+  await openPlayer(page);
+  const seen = await page.evaluate(() => {
+    const beats = Array.from({ length: 40 }, (_, i) => 1 + i * 0.5);
+    const drums = (late: number) => beats.map(time => ({ time: time + late, strength: 0.9, low: 0.6 }));
+    return {
+      thinned: normalizeTempoTrackerBeats([0.02, 0.3, 0.6, 0.9, 1.2, 1.5, 1.97], 2),
+      gap: medianGap([0, 1, 2, 4], 0.2, 1.2),
+      late: estimateTempoPhaseOffset(beats, drums(-0.06), 0.5, 30),
+      nearly: estimateTempoPhaseOffset(beats, drums(-0.03), 0.5, 30),
+      few: estimateTempoPhaseOffset(beats.slice(0, 7), drums(-0.06), 0.5, 30),
+    };
+  });
+  expect(seen).toEqual({ thinned: [0.3, 0.9, 1.5], gap: 1, late: expect.closeTo(-0.06), nearly: 0, few: 0 });
+});
+
+test('beats lie on the drums from the first to the last, with the tracker and without', async ({ page }) => {
+  await openPlayer(page);
+  for (const bpm of [75, 117, 178]) {
+    const times = every(60 / bpm, 0.4, 118);
+    const url = await hitsFile(page, times, 120);
+    for (const skipTempoTracker of [false, true]) {
+      const map = await page.evaluate(
+        ([url, skipTempoTracker]) => analyzeAudioBeats(url, 0, beatMapToken, { skipTempoTracker }),
+        [url, skipTempoTracker] as const,
+      );
+      const beats = map!.cameraBeats as BeatEvent[];
+      const missed = beats.map(({ time }) => Math.min(...times.map(hit => Math.abs(hit - time))));
+      const label = `${bpm}, ${skipTempoTracker ? 'alone' : 'tracked'}`;
+      expect(Math.max(...missed), label).toBeLessThan(skipTempoTracker ? 0.02 : 0.01);
+      expect(beats.at(-1)!.time - beats[0].time, label).toBeGreaterThan(115);
+      expect(map!.tempoSource, label).toBe(skipTempoTracker ? 'local' : 'tempo-tracker');
+    }
+  }
+});
+
+test('a song with a band is met on its beats', async ({ page }) => {
+  await openPlayer(page);
+  // The demo's songs are played from a score, so their beats are known. The second one swings.
+  for (const name of ['透明海岸线', '七月的海岸线']) {
+    const { hits, known } = await page.evaluate(async name => {
+      const found = await apiJson(`/api/search?keywords=${encodeURIComponent(name)}`);
+      const { url } = (await resolveAlbumGaplessPlaybackData(found.songs[0]))!;
+      const score = await apiJson(`/api/podcast/dj-beatmap?url=${encodeURIComponent(url!)}`);
+      const map = await analyzeAudioBeats(`/api/audio?url=${encodeURIComponent(url!)}`, 0, beatMapToken);
+      const beats = map!.cameraBeats as BeatEvent[];
+      const isHit = ({ time }: BeatEvent) => beats.some(beat => Math.abs(beat.time - time) < 0.05);
+      return { hits: score.map.cameraBeats.filter(isHit).length, known: score.map.cameraBeats.length };
+    }, name);
+    expect(hits / known, name).toBeGreaterThan(0.95);
+  }
+});
+
+test('a playing track gets its map, which the backend keeps for the next time', async ({ page }) => {
+  await openPlayer(page);
+  const key = `song:${Date.now()}`;
+  const url = await hitsFile(page, every(0.5, 0.4, 29), 30);
+  const start = ({ key, url }: { key: string; url: string }) => {
+    Object.assign(window, { audio: { paused: false, currentTime: 2 } });
+    scheduleBeatAnalysis(key, url, ++beatMapToken, { name: 'Drums', artist: 'Ada' });
+  };
+  const stored = page.waitForResponse(
+    response => response.request().method() === 'POST' && response.url().endsWith('/api/beatmap/cache'),
+  );
+  await page.evaluate(start, { key, url });
+  await expect(page.locator('#beat-chip')).toHaveClass(/show/);
+  await expect(page.locator('#toast')).toContainText('节奏分析完成: ');
+  await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);
+  expect(await (await stored).json()).toMatchObject({ ok: true });
+  expect((await stored).request().postDataJSON()).toMatchObject({ key, mode: 'mr', title: 'Drums', map: { v: 1 } });
+
+  await page.reload();
+  await page.evaluate(start, { key, url: 'blob:gone' });
+  await page.waitForFunction(() => currentBeatMap?.cameraBeats?.length);
+});
+
+test('without a tracker or a readable file the analysis ends well, and a newer track drops it', async ({ page }) => {
+  await openPlayer(page);
+  const url = await hitsFile(page, every(0.5, 0.4, 29), 30);
+  const outcome = await page.evaluate(async url => {
+    const answer = { ok: false, error: 'broken' };
+    class BrokenTracker {
+      onmessage?: (event: object) => void;
+      postMessage = () => void setTimeout(() => this.onmessage?.({ data: answer }));
+      terminate() {}
+    }
+    Object.assign(window, { Worker: BrokenTracker });
+    const alone = await analyzeAudioBeats(url, 0, beatMapToken);
+    const unreadable = await analyzeAudioBeats('/api/audio?url=nothing', 0, beatMapToken);
+    const dropped = analyzeAudioBeats(url, 0, beatMapToken);
+    beatMapToken++;
+    return { source: alone?.tempoSource, step: alone?.gridStep, unreadable, dropped: await dropped, beatMapBusy };
+  }, url);
+  expect(outcome).toEqual({
+    source: 'local',
+    step: expect.closeTo(0.5),
+    unreadable: null,
+    dropped: null,
+    beatMapBusy: false,
+  });
+  await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);
+});
