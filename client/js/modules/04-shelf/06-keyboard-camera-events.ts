@@ -21,7 +21,8 @@ function isFreeCameraControlCode(code: string): boolean {
 
 /** Whether the event was the free camera's, and has ended here. */
 function consumeFreeCameraKeyEvent(e: KeyboardEvent, isDown: boolean): boolean {
-  if (isTypingTarget(e.target)) return false;
+  // A hotkey is being chosen: any key may become one.
+  if (hotkeyCaptureState || isTypingTarget(e.target)) return false;
   if (isDown && e.code === 'KeyR') {
     takeKeyEvent(e);
     if (!e.repeat) toggleFreeCamera();

@@ -20,10 +20,11 @@ function ensureHotkeyModal(): HTMLElement {
   const known = document.getElementById('hotkey-modal');
   if (known) return known;
   const modal = document.createElement('div');
-  modal.id = modal.className = 'hotkey-modal';
+  modal.id = 'hotkey-modal';
+  modal.className = 'hotkey-modal modal-mask';
   modal.dataset.scope = 'local';
   modal.innerHTML = `
-    <div class="modal glass" role="dialog" aria-modal="true" aria-label="热键设置" tabindex="-1">
+    <div class="modal glass" role="dialog" aria-modal="true" aria-label="热键设置">
       <h2>热键设置</h2>
       <button class="icon-button modal-close" aria-label="关闭" data-hotkey-close>×</button>
       <p class="modal-note">局内热键只在 Vorlane 窗口内生效；全局热键会向系统注册，并检测是否被占用。</p>
@@ -66,15 +67,16 @@ function openHotkeySettings(): void {
   const modal = ensureHotkeyModal();
   modal.classList.add('show');
   renderHotkeySettings();
-  modal.querySelector<HTMLElement>('.modal')!.focus();
+  focusModal(modal);
   registerGlobalHotkeys();
 }
 
 function closeHotkeySettings(): void {
   hotkeyCaptureState = null;
   const modal = document.getElementById('hotkey-modal');
-  if (modal?.contains(document.activeElement)) document.getElementById('hotkey-settings-btn')?.focus();
-  modal?.classList.remove('show', 'capturing');
+  if (!modal?.classList.contains('show')) return;
+  returnModalFocus(modal);
+  modal.classList.remove('show', 'capturing');
 }
 
 function setHotkeyModalScope(scope?: string): void {

@@ -131,7 +131,7 @@ function bindFxPanelTouch(): void {
   document.addEventListener('click', event => {
     if (!touchedOpen) return;
     touchedOpen = false;
-    const staying = '#fx-panel, .popover, .modal-mask, .hotkey-modal';
+    const staying = '#fx-panel, .popover, .modal-mask';
     if (!event.composedPath().some(node => node instanceof Element && node.matches(staying))) toggleFxPanel(false);
   });
 }
