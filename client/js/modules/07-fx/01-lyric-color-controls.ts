@@ -43,9 +43,10 @@ function updateLyricGlowControls(): void {
   const tone = lyricGlowControlTone();
   showColorRow('lyric-glow', isLinked ? tone : color, isLinked ? '跟随高亮' : color.toUpperCase());
 
-  const row = document.getElementById('lyric-glow-row');
-  row?.classList.toggle('linked', isLinked);
-  row?.style.setProperty('--lyric-glow-color', tone);
+  document.getElementById('lyric-glow-row')?.classList.toggle('linked', isLinked);
+  for (const id of ['lyric-glow-row', 'lyric-glow-picker', 'lyric-glow-value']) {
+    document.getElementById(id)?.style.setProperty('--lyric-glow-color', tone);
+  }
   const link = showLyricGlowButton(
     'lyric-glow-link-btn',
     tone,
