@@ -4,6 +4,9 @@ const CUSTOM_BG_PICTURE_SIDE = 2200;
 // The largest video that is held in memory when it can't be stored.
 const CUSTOM_BG_UNSTORED_BYTES = 18 * 1024 * 1024;
 
+// Files take their time to read: the one that was chosen last stays, whichever is ready first.
+var customBackgroundFileSeq = 0;
+
 function saveCustomBackground(reason: FxSaveReason, notice?: string | false): void {
   updateCustomBackgroundControls();
   saveLyricLayout({ user: true, reason });
@@ -89,6 +92,7 @@ async function readBackgroundImageFile(file: File): Promise<void> {
     showToast('请选择图片文件');
     return;
   }
+  const seq = ++customBackgroundFileSeq;
   let src: string;
   try {
     src = await shrinkBackgroundPicture(file);
@@ -96,6 +100,7 @@ async function readBackgroundImageFile(file: File): Promise<void> {
     showToast('背景图片读取失败');
     return;
   }
+  if (seq !== customBackgroundFileSeq) return;
   setCustomBackgroundImage(src);
   if (!getDesktopWindowApi() && readCurrentFxAutosave().backgroundImage !== src) {
     showToast('背景图片已应用，但存储空间不足，重启后需重新选择');
@@ -133,20 +138,22 @@ async function readBackgroundVideoFile(file: File): Promise<void> {
     return;
   }
   const { name, type: mime, size } = file;
+  const seq = ++customBackgroundFileSeq;
   const id = `bg-video-${Date.now()}-${Math.random().toString(16).slice(2)}`;
   try {
     await putCustomBackgroundBlob(id, file, { name, mime, size });
   } catch (error) {
     console.warn('background video store failed:', error);
-    await useUnstoredBackgroundVideo(file);
+    await useUnstoredBackgroundVideo(file, seq);
     return;
   }
+  if (seq !== customBackgroundFileSeq) return;
   setCustomBackgroundMedia({ type: 'video', id, name, mime, size });
   openCustomBackgroundCropModalSoon();
 }
 
 /** Shows a video for this run only: the page's storage has no room for it, and would keep no other setting with it. */
-async function useUnstoredBackgroundVideo(file: File): Promise<void> {
+async function useUnstoredBackgroundVideo(file: File, seq: number): Promise<void> {
   const { name, type: mime, size } = file;
   if (size > CUSTOM_BG_UNSTORED_BYTES) {
     showToast('视频较大，当前环境无法保存，请换小一点的视频');
@@ -159,6 +166,7 @@ async function useUnstoredBackgroundVideo(file: File): Promise<void> {
     showToast('背景视频读取失败');
     return;
   }
+  if (seq !== customBackgroundFileSeq) return;
   customBackgroundUnstoredSrc = src;
   setCustomBackgroundMedia({ type: 'video', src, name, mime, size }, true);
   showToast('背景视频已应用，但当前环境无法保存，重启后需重新选择');
