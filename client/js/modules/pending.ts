@@ -15,15 +15,6 @@ var desktopWallpaperRuntimeState = { supported: true };
 var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
-var SKULL_PRESET_INDEX: any;
-var skullBeatFlash: any;
-var skullLyricMouthForward: any;
-var skullLyricMouthLocal: any;
-var skullLyricMouthQuat: any;
-var skullLyricMouthTarget: any;
-var skullParticleGroup: any;
-var skullWheelZoom: any;
-var skullWheelZoomTarget: any;
 var sonicAudioMonitorState: any = {};
 var tamskethAutoMixExecuting: any;
 var tamskethAutoMixPreparedAudio: any;
@@ -32,7 +23,6 @@ var wallpaperEngineNativeSessionId: any;
 
 function applyDesktopLyricsState(..._: unknown[]): void {}
 function applyPodcastDjProfileFromMap(_map: BeatMap): void {}
-function applySkullCameraPose(..._: unknown[]): void {}
 function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
   fx.wallpaperMode = false;
   updateFxInputs();
@@ -42,7 +32,6 @@ function cancelLocalBeatAnalysis(..._: unknown[]): void {}
 function chooseWallpaperEngineDirectory(): void {}
 function chooseWallpaperEngineProjectFile(): void {}
 function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
-function clearSkullPresetResidue(..._: unknown[]): void {}
 function closeLocalBeatModal(..._: unknown[]): void {}
 function closeLoginModal(..._: unknown[]): void {}
 function closeUpdatePanel(..._: unknown[]): void {}
@@ -65,11 +54,7 @@ function idleGuidePointerUp(..._: unknown[]): void {}
 function idleGuideWheel(..._: unknown[]): void {}
 function initIdleGuideCanvas(..._: unknown[]): void {}
 function initUpdatePreview(..._: unknown[]): void {}
-function isSkullShelfCompositionActive(..._: unknown[]): boolean {
-  return false;
-}
 function launchWallpaperEngineProjectDetails(_target: string): void {}
-function loadSkullParticleAsset(..._: unknown[]): void {}
 function logoutAllAccountsAndResetEasterEgg(): void {}
 function maybeRunStartupLoginGuide(..._: unknown[]): boolean {
   return false;
@@ -92,7 +77,6 @@ function pushWallpaperState(_force?: boolean): void {}
 function refreshSonicAudioMonitorUi(): void {}
 function refreshWallpaperEngineLibrary(): void {}
 function renderUserFxArchives(): void {}
-function resetSkullPresetView(..._: unknown[]): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
@@ -103,7 +87,6 @@ function selectLocalBeatMode(_mode: string): void {}
 function selectLoginMode(_mode: string): void {}
 function selectLoginProviderNode(_provider: string): void {}
 function sendNeteasePhoneCaptcha(): void {}
-function setSkullCameraTargetVectors(..._: unknown[]): void {}
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
 }
@@ -120,7 +103,6 @@ function submitNeteasePhoneLogin(): void {}
 function submitQQCookieLogin(): void {}
 function submitTamskethFeedback(_score: number): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
-function syncSkullParticleColors(..._: unknown[]): void {}
 function syncWallpaperEngineCaptureFrameRate(): Promise<unknown> {
   return Promise.resolve();
 }
@@ -133,4 +115,3 @@ function toggleQQCookiePanel(): void {}
 function toggleTamskethAutoMix(): void {}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}
-function updateSkullParticleLayer(..._: unknown[]): void {}

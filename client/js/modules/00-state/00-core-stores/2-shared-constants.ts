@@ -4,6 +4,8 @@
 const MAX_VISUAL_PRESET_INDEX = 8;
 /** The galaxy of particles that fills the view. */
 const STAR_RIVER_PRESET_INDEX = 5;
+/** The skull of points. */
+const SKULL_PRESET_INDEX = 6;
 /** The sound terrain. */
 const SONIC_PRESET_INDEX = 7;
 /** The embedded wallpaper page. */

@@ -294,11 +294,12 @@ function placeStageLyricsBeforeCamera(
 function placeStageLyricsInSkullMouth(group: THREE.Group): void {
   const { x, y, z, tiltX, tiltY } = stageLyricLayout;
   stageLyrics.snapCameraLockFrames = 0;
-  skullParticleGroup.getWorldQuaternion(skullLyricMouthQuat);
+  const skull = skullParticleGroup!;
+  skull.getWorldQuaternion(skullLyricMouthQuat);
   skullLyricMouthForward.set(0, 0, 1).applyQuaternion(skullLyricMouthQuat);
   skullLyricMouthTarget
     .copy(skullLyricMouthLocal)
-    .applyMatrix4(skullParticleGroup.matrixWorld)
+    .applyMatrix4(skull.matrixWorld)
     .addScaledVector(skullLyricMouthForward, 0.02);
   setStageLyricViewBasisFromCameraOrQuaternion(skullLyricMouthQuat);
   applyStageLyricLayoutOffset(skullLyricMouthTarget, x, y, z);
