@@ -176,6 +176,13 @@ vec3 sideColor(vec3 glow, float lift) {
   return mix(body, glow, 1.5 * lit) + glow * ramp(0.03, 0.0, below) * lift;
 }
 
+// What is brighter than the screen keeps its hue and its edges, where it would run into one white patch.
+vec3 shown(vec3 color) {
+  float peak = max(color.r, max(color.g, color.b));
+  float over = max(0.0, peak - 0.65);
+  return color * (1.0 - over * over / (over + 0.35) / max(peak, 0.65));
+}
+
 void main() {
   float lift = clamp(vElevation / 8.0, 0.0, 1.0);
   vec3 glow = glowColor(lift);
@@ -183,6 +190,6 @@ void main() {
   color += 0.86 * vRing.x * uRippleColor + 1.2 * vRing.y;
   color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), 0.35 * ramp(30.0, 65.0, vDistance));
   float alpha = 1.0 - ramp(55.0, 78.0, vDistance);
-  gl_FragColor = vec4(mix(color, uFogColor, 0.45 * (1.0 - alpha)), alpha);
+  gl_FragColor = vec4(shown(mix(color, uFogColor, 0.45 * (1.0 - alpha))), alpha);
 }
 `;
