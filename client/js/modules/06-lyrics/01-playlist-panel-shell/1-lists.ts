@@ -59,6 +59,11 @@ function rowCoverHtml(src: string, blankClass = 'row-cover'): string {
   return pictureHtml(src, attributes, `<i class="${blankClass}" aria-hidden="true"></i>`);
 }
 
+/** Whose it is, behind a row's count; without an owner the dot isn't to be seen either. */
+function rowOwnerHtml(owner?: string): string {
+  return `<span${owner ? '' : ' hidden'}> · ${escHtml(owner)}</span>`;
+}
+
 /** A button in a row: its action is a call by name, its tooltip also its accessible name. */
 function rowButtonHtml(title: string, content: string, action: string, className = ''): string {
   const classes = className && ` class="${className}"`;

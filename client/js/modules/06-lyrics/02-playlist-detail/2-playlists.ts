@@ -174,7 +174,7 @@ function playlistCardHtml(pl: PlaylistRecord, sourceIndex: number): string {
     data-playlist-title="${escHtml(pl.name)}" data-playlist-index="${sourceIndex}">
     ${rowCoverHtml(playlistCoverSrc(pl, provider, 88))}
     <div class="pl-name">${escHtml(pl.name)}<span class="tag-source ${provider}">${playlistProviderLabel(provider)}</span></div>
-    <div class="pl-sub">${Number(pl.trackCount) || 0} 首 · ${escHtml(pl.creator)}</div>
+    <div class="pl-sub">${Number(pl.trackCount) || 0} 首${rowOwnerHtml(pl.creator)}</div>
   </div>`;
 }
 

@@ -16,6 +16,6 @@ function podcastCollectionHtml({ key, title, cover, count, sub }: PodcastCollect
     data-podcast-key="${escHtml(key)}" data-podcast-title="${escHtml(title)}">
     ${rowCoverHtml(coverUrlWithSize(cover, 88))}
     <div class="pl-name">${escHtml(title)}</div>
-    <div class="pl-sub">${Number(count) || 0} 项 · ${escHtml(sub)}</div>
+    <div class="pl-sub">${Number(count) || 0} 项${rowOwnerHtml(sub)}</div>
   </div>`;
 }
