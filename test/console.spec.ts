@@ -29,7 +29,7 @@ test('every control changes its setting; undo, redo and a reload know it', async
     const faults: string[] = [];
     for (const { element, title, history } of fxConsoleRegistry) {
       // One never turns on, one only opens a panel; the last two belong to the full-desktop mode, which undo leaves alone.
-      const apart = ['浮空粒子层', '频谱面板', '24 30 60', '壁纸透明度', '用户存档'];
+      const apart = ['浮空粒子层', '频谱面板', '24 30 60', '壁纸透明度'];
       if (!history || apart.includes(title)) continue;
       const before = state();
       const input = element.querySelector<HTMLInputElement>('input');
@@ -40,7 +40,9 @@ test('every control changes its setting; undo, redo and a reload know it', async
         input.dispatchEvent(new Event('input', { bubbles: true }));
         input.dispatchEvent(new Event('change', { bubbles: true }));
       } else {
-        const choices = [...element.querySelectorAll<HTMLElement>('button, .preset-card')];
+        // Of the archives' buttons only one changes settings.
+        const pressed = title === '用户存档' ? '[onclick^="apply"]' : 'button, .preset-card';
+        const choices = [...element.querySelectorAll<HTMLElement>(pressed)];
         // A shelf that's off has no presence to set.
         (choices.find(choice => !choice.matches('.active, [data-shelf="off"]')) ?? choices[0] ?? element).click();
       }

@@ -76,7 +76,6 @@ function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function refreshSonicAudioMonitorUi(): void {}
 function refreshWallpaperEngineLibrary(): void {}
-function renderUserFxArchives(): void {}
 function resetTamskethAutoMix(..._: unknown[]): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
