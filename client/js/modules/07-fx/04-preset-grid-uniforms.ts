@@ -68,12 +68,12 @@ function buildPresetGrid() {
     })
     .join('');
   for (const card of grid.querySelectorAll<HTMLElement>('.preset-card')) {
-    card.onclick = () => setPreset(card.dataset.preset);
+    card.onclick = () => setPreset(Number(card.dataset.preset));
     card.onkeydown = e => {
       if (e.key !== 'Enter' && e.key !== ' ') return;
       e.preventDefault();
       e.stopPropagation();
-      setPreset(card.dataset.preset);
+      setPreset(Number(card.dataset.preset));
     };
   }
   refreshPresetGrid();
