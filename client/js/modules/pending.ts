@@ -16,8 +16,6 @@ var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
 var sonicAudioMonitorState: any = {};
-var tamskethAutoMixExecuting: any;
-var tamskethAutoMixPreparedAudio: any;
 var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId: any;
 
@@ -31,7 +29,6 @@ function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome>
 function cancelLocalBeatAnalysis(..._: unknown[]): void {}
 function chooseWallpaperEngineDirectory(): void {}
 function chooseWallpaperEngineProjectFile(): void {}
-function claimTamskethPreparedAudioForPlayback(..._: unknown[]): void {}
 function closeLocalBeatModal(..._: unknown[]): void {}
 function closeLoginModal(..._: unknown[]): void {}
 function closeUpdatePanel(..._: unknown[]): void {}
@@ -64,7 +61,6 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
 }
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
-function noteTamskethAutoMixOutgoingEnded(..._: unknown[]): void {}
 function notifyDesktopLyricsBeatMapReady(..._: unknown[]): void {}
 /** Asks how to analyse a local file that has no beat map. */
 function openLocalBeatModal(_song: Song, _audioUrl: string): void {}
@@ -76,11 +72,9 @@ function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function refreshSonicAudioMonitorUi(): void {}
 function refreshWallpaperEngineLibrary(): void {}
-function resetTamskethAutoMix(..._: unknown[]): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
-function scheduleTamskethAutoMixPrepare(..._: unknown[]): void {}
 function scheduleWallpaperEngineLibraryRender(): void {}
 function selectLocalBeatMode(_mode: string): void {}
 function selectLoginMode(_mode: string): void {}
@@ -100,17 +94,11 @@ function stopGestureControl(): void {}
 function stepSonicAudioMonitor(..._: unknown[]): void {}
 function submitNeteasePhoneLogin(): void {}
 function submitQQCookieLogin(): void {}
-function submitTamskethFeedback(_score: number): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
 function syncWallpaperEngineCaptureFrameRate(): Promise<unknown> {
   return Promise.resolve();
 }
-function tamskethAutoMixPostSwitchDelay(..._: unknown[]): number {
-  return 0;
-}
-function tickTamskethAutoMix(..._: unknown[]): void {}
 function toggleFullscreen(..._: unknown[]): void {}
 function toggleQQCookiePanel(): void {}
-function toggleTamskethAutoMix(): void {}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}

@@ -177,9 +177,9 @@ function resetPlaybackAudioGraphForSourceSwitch(reason?: string): void {
   }
   disconnectAudioGraphNodes(ownSource);
 
-  // Once adopted, it has been taken apart with the playback graph: for a later track, a new one is wired.
+  // An element that plays already has had its prepared graph taken apart just now: a new one is wired for the next track.
   const prepared = audio.__vorlanePreparedAudioGraph;
-  if (!prepared || prepared.adopted || prepared.context.state === 'closed') return;
+  if (!prepared || ownSource || prepared.context.state === 'closed') return;
   if (!prepared.source || !prepared.analyser || !prepared.beatAnalyser || !prepared.gainNode) return;
   audioCtx = prepared.context;
   source = prepared.source;

@@ -173,6 +173,12 @@ function isBackgroundAudioFadeConstrained(): boolean {
   );
 }
 
+/** Brings a track back that a transition had turned down. */
+function easeAudioOutputBack(durationMs: number): void {
+  if (isBackgroundAudioFadeConstrained()) setAudioOutputGainImmediate(targetVolume);
+  else rampAudioOutputGain(targetVolume, durationMs);
+}
+
 // ---- Audibility: playback that stayed near silence after a fade is lifted ----
 
 /** True when it restored the gain. */

@@ -352,6 +352,7 @@ function continueAfterTrackEnd(media: HTMLMediaElement, token: number): void {
     syncPlaybackStateFromAudioEvent('ended');
     return;
   }
+  media.__vorlaneTamskethEndedRecoveryToken = token; // a transition given up just now mustn't advance once more
   if (playAlbumGaplessNextOnEnded(token)) return;
   setTimeout(() => {
     if (playMode === 'single') playQueueAt(currentIdx, { autoRepeat: true, suppressPlayFailureNotice: true });

@@ -40,11 +40,13 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   const audioUrl = opts.preloadedProxyAudioUrl || vorlaneApiUrl(`/api/audio?url=${urlPart(reply.url)}`);
   const outgoing = handoff ? audio : null;
   const media = handoff ? adoptPreparedAudio(start, audioUrl) : prepareAudioForNewSource('track-switch');
-  await applyAudioOutputDevice(media);
-  if (!playbackInvocationStillCurrent(start, media)) {
+  const endStale = () => {
     disposeStalePlaybackInvocationMedia(media);
+    disposeStalePlaybackInvocationMedia(outgoing);
     return false;
-  }
+  };
+  await applyAudioOutputDevice(media);
+  if (!playbackInvocationStillCurrent(start, media)) return endStale();
   if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
   if (!handoff) media.src = audioUrl;
   claimMediaForStart(start, media);
@@ -54,10 +56,7 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   markPlayPhase(start, opts.qualitySwitch ? 'visual-prep-skip' : 'visual-prep');
   if (opts.qualitySwitch) markStageLyricsPlaybackResume('quality-switch-audio-ready');
   else await prepareTrackBeats(start, media, reply.url, audioUrl);
-  if (!playbackInvocationStillCurrent(start, media)) {
-    disposeStalePlaybackInvocationMedia(media);
-    return false;
-  }
+  if (!playbackInvocationStillCurrent(start, media)) return endStale();
 
   markPlayPhase(start, 'audio-start');
   // Earlier, the stream's first data would sound ahead of the fade-in.
@@ -73,7 +72,7 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
     expectedMedia: media,
     expectedToken: token,
   });
-  if (!playedStartStillCurrent(start, media, sounds)) return false;
+  if (!playedStartStillCurrent(start, media, sounds)) return endStale();
   if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
   if (!sounds) return replaceSilentTrack(start, reply, provider, requestedQuality, retryOpts);
   if (outgoing && outgoing !== media) {

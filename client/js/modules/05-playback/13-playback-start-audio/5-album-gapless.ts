@@ -250,6 +250,6 @@ function restoreAlbumGaplessOutgoingIfCurrent(
   const media = preload?.previousAudio;
   if (!media || media !== audio || media.paused || media.ended) return false;
   if (preload.transitionToken !== trackSwitchToken || preload.transitionIndex !== currentIdx) return false;
-  rampAudioOutputGain(targetVolume, Math.max(80, durationMs));
+  easeAudioOutputBack(Math.max(80, durationMs));
   return true;
 }

@@ -1,0 +1,349 @@
+// Deck B: a second element on which the next song waits, starts unheard and fades in while the playing one, deck A, fades
+// out. Its nodes are built like the playback graph's, which takes them over with the element.
+
+/** Which transition is meant, and what it leaves. */
+interface AutoMixTransitionContext {
+  generation: number;
+  outgoingMedia: HTMLAudioElement;
+  /** The track start and the queue entry that deck A belongs to. */
+  outgoingToken: number;
+  outgoingIndex: number;
+}
+
+interface HTMLMediaElement {
+  /** Its graph failed after the element was bound: no sound can come out of it any more. */
+  __vorlanePreparedGraphFailed?: boolean;
+}
+
+interface TamskethDelayWaiter {
+  timer: number;
+  done: (inTime: boolean) => void;
+}
+
+const TAMSKETH_WAIT_STEP_MS = 24;
+const TAMSKETH_FADE_STEP_MS = 40;
+/** How long deck A may keep the fade waiting: for its start, and for its end. */
+const TAMSKETH_LATE_START_MS = 7000;
+const TAMSKETH_LATE_END_MS = 1800;
+
+const TAMSKETH_SHORTEST_FADE_MS = 360;
+const TAMSKETH_USUAL_FADE_MS = 1400;
+/** How much lower both decks go in the middle of the fade. */
+const TAMSKETH_HEADROOM = 0.1;
+const TAMSKETH_BEATMIX_HEADROOM = 0.16;
+
+/** Deck B gets in step by its speed, which nobody hears while it's this quiet. Further off, it's left as it is. */
+const TAMSKETH_QUIET_PROGRESS = 0.2;
+const TAMSKETH_FARTHEST_STEP_SECONDS = 0.5;
+/** A deck B whose stream has run dry for so long is given up. */
+const TAMSKETH_STALL_MS = 600;
+
+/** Deck B, until the player takes it over. */
+var tamskethAutoMixPreparedAudio: HTMLAudioElement | null = null;
+/** Raised by every transition and every reset. */
+var tamskethTransitionGeneration = 0;
+var tamskethDelayWaiters: TamskethDelayWaiter[] = [];
+/** Raised by every start and every end of a crossfade. */
+var tamskethMediaFadeSerial = 0;
+var tamskethMediaFadeFrame = 0;
+var tamskethMediaFadeTimer = 0;
+var tamskethMediaFadeDone: ((completed: boolean) => void) | null = null;
+
+// ---- The element and its graph ----
+
+/** Null where there can be none: the element then fades by its own volume. */
+function tamskethCreatePreparedAudioGraph(media: HTMLAudioElement): PreparedAudioGraph | null {
+  if (media.__vorlanePreparedAudioGraph) return media.__vorlanePreparedAudioGraph;
+  if (!audioCtx || audioCtx.state === 'closed') initAudio();
+  const context = audioCtx;
+  if (!context?.createMediaElementSource || context.state === 'closed') return null;
+  const nodes: AudioNode[] = [];
+  const keep = <T extends AudioNode>(node: T): T => {
+    nodes.push(node);
+    return node;
+  };
+  try {
+    const source = keep(context.createMediaElementSource(media));
+    media.__vorlaneMediaSourceBound = true;
+    const analyser = keep(context.createAnalyser());
+    analyser.fftSize = FFT_SIZE;
+    analyser.smoothingTimeConstant = 0.58;
+    const beatAnalyser = keep(context.createAnalyser());
+    beatAnalyser.fftSize = BEAT_FFT_SIZE;
+    beatAnalyser.smoothingTimeConstant = 0.1;
+    const gainNode = keep(context.createGain());
+    gainNode.gain.value = 0;
+    source.connect(analyser).connect(gainNode).connect(context.destination);
+    source.connect(beatAnalyser);
+    const graph = { context, source, analyser, beatAnalyser, gainNode, adopted: false };
+    media.__vorlanePreparedAudioGraph = graph;
+    return graph;
+  } catch (error: any) {
+    nodes.forEach(disconnectTamskethNode);
+    if (media.__vorlaneMediaSourceBound) media.__vorlanePreparedGraphFailed = true;
+    media.__vorlanePreparedAudioGraph = null;
+    console.warn('[TamskethAutoMix] prepared audio graph fallback:', error?.message);
+    return null;
+  }
+}
+
+function disconnectTamskethNode(node: AudioNode): void {
+  try {
+    node.disconnect();
+  } catch {} // it wasn't connected yet
+}
+
+/** Leaves a graph alone that the player has taken over. */
+function disposeTamskethPreparedAudioGraph(media: HTMLMediaElement | null): void {
+  const graph = media?.__vorlanePreparedAudioGraph;
+  if (!graph || graph.adopted) return;
+  [graph.source, graph.analyser, graph.beatAnalyser, graph.gainNode].forEach(disconnectTamskethNode);
+  media.__vorlanePreparedAudioGraph = null;
+}
+
+/** Sets deck B's level and gives it back. */
+function tamskethWriteIncomingGain(media: HTMLMediaElement, level: number): number {
+  const gain = clamp01(Number(level) || 0);
+  const node = media.__vorlanePreparedAudioGraph?.gainNode;
+  if (node) node.gain.value = gain;
+  media.volume = node ? 1 : gain;
+  media.muted = false;
+  return gain;
+}
+
+/** Loads the next song, silent, at its entry. Null when it has no address. */
+function prepareTamskethPendingAudio(pending: PendingTransition): HTMLAudioElement | null {
+  const descriptor = tamskethPendingDescriptor(pending);
+  if (!descriptor?.proxyUrl) return null;
+  if (pending.preparedAudio && mediaSourceAddress(pending.preparedAudio)) return pending.preparedAudio;
+  stopTamskethPreparedAudio();
+
+  let media = createTamskethDeck();
+  tamskethCreatePreparedAudioGraph(media);
+  if (media.__vorlanePreparedGraphFailed) {
+    emptyMediaElement(media);
+    media = createTamskethDeck();
+  }
+  pending.timelineExecution = tamskethTimelineExecution(pending) ?? undefined;
+  tamskethWriteIncomingGain(media, 0);
+  media.src = descriptor.proxyUrl;
+  tamskethSetMediaTime(media, pending.timelineExecution?.bStart ?? 0);
+  pending.preparedAudio = media;
+  tamskethAutoMixPreparedAudio = media;
+  return media;
+}
+
+function createTamskethDeck(): HTMLAudioElement {
+  const media = new Audio();
+  media.crossOrigin = 'anonymous';
+  media.preload = 'auto';
+  return media;
+}
+
+function tamskethTimelineExecution(pending: PendingTransition): TimelineExecution | null {
+  if (!tamskethPendingDescriptor(pending)?.proxyUrl) return null;
+  const { timeline, entryTime, executionMode } = pending;
+  return TamskethTimelineExecutor.buildTamskethTimelineExecution({ timeline, entryTime, executionMode });
+}
+
+/** At once, or as soon as the element can be moved. */
+function tamskethSetMediaTime(media: HTMLMediaElement, seconds: number): void {
+  const move = () => {
+    try {
+      media.currentTime = Math.max(0, Number(seconds) || 0);
+    } catch {} // it plays from where it is
+  };
+  if (media.readyState >= HTMLMediaElement.HAVE_METADATA) move();
+  else media.addEventListener('loadedmetadata', move, { once: true });
+}
+
+/** Lets deck B go, unless it has become the playing track. */
+function stopTamskethPreparedAudio(media: HTMLAudioElement | null = tamskethAutoMixPreparedAudio): void {
+  if (!media) return;
+  if (media === audio) {
+    claimTamskethPreparedAudioForPlayback(media);
+    return;
+  }
+  disposeTamskethPreparedAudioGraph(media);
+  emptyMediaElement(media);
+  if (tamskethAutoMixPreparedAudio === media) tamskethAutoMixPreparedAudio = null;
+}
+
+/** The player takes the element over: from now on it's none of automix's business. */
+function claimTamskethPreparedAudioForPlayback(media?: HTMLMediaElement | null): boolean {
+  if (!media) return false;
+  cancelTamskethMediaFade();
+  if (media.__vorlanePreparedAudioGraph) media.__vorlanePreparedAudioGraph.adopted = true;
+  if (tamskethAutoMixPreparedAudio === media) tamskethAutoMixPreparedAudio = null;
+  return true;
+}
+
+// ---- Waiting ----
+
+/** Completes with whether the transition is still the one that waited. */
+function tamskethDelay(ms: number, generation: number): Promise<boolean> {
+  return new Promise(done => {
+    const waiter: TamskethDelayWaiter = { timer: 0, done };
+    const finish = () => {
+      tamskethDelayWaiters.splice(tamskethDelayWaiters.indexOf(waiter), 1);
+      done(generation === tamskethTransitionGeneration);
+    };
+    waiter.timer = window.setTimeout(finish, Math.max(0, Number(ms) || 0));
+    tamskethDelayWaiters.push(waiter);
+  });
+}
+
+/** Ends every wait and the crossfade: whoever waits goes on at once, with false. */
+function clearTamskethTimelineTimers(): void {
+  for (let waiter = tamskethDelayWaiters.pop(); waiter; waiter = tamskethDelayWaiters.pop()) {
+    clearTimeout(waiter.timer);
+    waiter.done(false);
+  }
+  cancelTamskethMediaFade();
+}
+
+/** Both songs are still where they were, and deck A plays or has just ended. */
+function tamskethTransitionStillCurrent(
+  pending: PendingTransition | null | undefined,
+  context: AutoMixTransitionContext | null | undefined,
+): boolean {
+  if (!pending || !context || !tamskethAutoMixEnabled) return false;
+  const { generation, outgoingMedia } = context;
+  if (generation !== tamskethTransitionGeneration || !outgoingMedia || outgoingMedia !== audio) return false;
+  if (pending.token !== trackSwitchToken || pending.currentIndex !== currentIdx) return false;
+  return (!outgoingMedia.paused || outgoingMedia.ended) && isTamskethPairQueued(pending);
+}
+
+function isTamskethPairQueued({ fromKey, toKey, currentIndex, nextIndex }: PendingTransition): boolean {
+  return (
+    (!fromKey || tamskethSongKey(playQueue[currentIndex]) === fromKey) &&
+    (!toKey || tamskethSongKey(playQueue[nextIndex]) === toKey)
+  );
+}
+
+/** False when the transition is off, or the song ends or hangs before it gets there. */
+async function tamskethWaitForMediaTime(
+  media: HTMLMediaElement,
+  seconds: number,
+  pending: PendingTransition,
+  context: AutoMixTransitionContext,
+): Promise<boolean> {
+  const target = Math.max(0, Number(seconds) || 0);
+  const missing = () => target - media.currentTime - 0.012;
+  const deadline = performance.now() + Math.max(0, missing() * 1000) + TAMSKETH_LATE_START_MS;
+  while (missing() > 0) {
+    if (media.ended || performance.now() >= deadline || !tamskethTransitionStillCurrent(pending, context)) return false;
+    if (!(await tamskethDelay(TAMSKETH_WAIT_STEP_MS, context.generation))) return false;
+  }
+  return tamskethTransitionStillCurrent(pending, context);
+}
+
+// ---- The transition itself ----
+
+/** Deck A's position at which the decks begin to cross. */
+function tamskethFadeStart(pending: PendingTransition, execution: TimelineExecution): number {
+  if (Number.isFinite(pending.fadeStartA)) return pending.fadeStartA;
+  return Math.max(0, pending.triggerAt + Math.max(0, execution.fadeStartDelayMs) / 1000);
+}
+
+/** From deck B's silent start to its full level. False when it can't be: deck A then has whatever level it had. */
+async function runTamskethTimeline(
+  pending: PendingTransition,
+  media: HTMLAudioElement,
+  context: AutoMixTransitionContext,
+): Promise<boolean> {
+  const execution = (pending.timelineExecution ??= tamskethTimelineExecution(pending) ?? undefined);
+  if (!execution) return false;
+  clearTamskethTimelineTimers();
+  const outgoing = context.outgoingMedia;
+  pending.fadeStartA = tamskethFadeStart(pending, execution);
+  if (!(await tamskethWaitForMediaTime(outgoing, pending.fadeStartA, pending, context))) return false;
+  if (media.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return false;
+
+  if (!Number.isFinite(pending.bFadeStart)) pending.bFadeStart = execution.bStart;
+  const entry = Math.max(0, pending.bFadeStart);
+  if (Math.abs(media.currentTime - entry) > 0.04) tamskethSetMediaTime(media, entry);
+  const { fadeDurationMs } = execution;
+  const plannedMs = fadeDurationMs || pending.fadeSec * 1000 || TAMSKETH_USUAL_FADE_MS;
+  // A song that ends in the middle of the fade would end with a jump.
+  const leftMs = outgoing.duration > 0 ? (outgoing.duration - outgoing.currentTime) * 1000 : plannedMs;
+  const fadeMs = Math.max(TAMSKETH_SHORTEST_FADE_MS, Math.min(plannedMs, leftMs));
+  const completed = await tamskethRunEqualPowerCrossfade(pending, media, fadeMs, context);
+  return completed && tamskethTransitionStillCurrent(pending, context);
+}
+
+/**
+ * Follows deck A's position, so that a stall holds the fade and deck A's end completes it. Completes with whether it came
+ * to its end.
+ */
+function tamskethRunEqualPowerCrossfade(
+  pending: PendingTransition,
+  media: HTMLAudioElement,
+  fadeMs: number,
+  context: AutoMixTransitionContext,
+): Promise<boolean> {
+  cancelTamskethMediaFade();
+  cancelAudioElementFadeFrame(); // a fade-in of deck A would go on writing its level
+  const serial = tamskethMediaFadeSerial;
+  const outgoing = context.outgoingMedia;
+  const fadeStart = Number.isFinite(pending.fadeStartA) ? pending.fadeStartA : outgoing.currentTime || 0;
+  const duration = Math.max(1, Number(fadeMs) || 0);
+  const deadline = performance.now() + duration + TAMSKETH_LATE_END_MS;
+  // Deck A fades from where it is.
+  const outgoingShare = clamp01(currentAudioOutputGain() / Math.max(AUDIO_SILENCE_GAIN, targetVolume));
+  const depth = pending.mixType === 'beatmix' ? TAMSKETH_BEATMIX_HEADROOM : TAMSKETH_HEADROOM;
+  let stalledSince = 0;
+
+  return new Promise(resolve => {
+    const finish = (completed: boolean) => {
+      cancelAnimationFrame(tamskethMediaFadeFrame);
+      clearInterval(tamskethMediaFadeTimer);
+      tamskethMediaFadeDone = null;
+      media.playbackRate = 1;
+      resolve(completed);
+    };
+    const step = () => {
+      const now = performance.now();
+      const hasStalled = media.readyState > 0 && media.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
+      stalledSince = hasStalled ? stalledSince || now : 0;
+      const isMute = media.ended || media.error || (hasStalled && now - stalledSince > TAMSKETH_STALL_MS);
+      if (serial !== tamskethMediaFadeSerial || isMute || now >= deadline) return finish(false);
+      if (!tamskethTransitionStillCurrent(pending, context)) return finish(false);
+
+      const position = (outgoing.currentTime || fadeStart) - fadeStart;
+      const hasEnded = outgoing.ended || outgoing.duration - outgoing.currentTime <= 0.025;
+      const progress = hasEnded ? 1 : clamp01((position * 1000) / duration);
+      const behind = pending.bFadeStart + position - media.currentTime;
+      keepTamskethDeckInStep(media, progress < TAMSKETH_QUIET_PROGRESS ? behind : 0);
+
+      const eased = progress * progress * (3 - 2 * progress);
+      const angle = (eased * Math.PI) / 2;
+      const headroom = 1 - Math.sin(Math.PI * eased) * depth;
+      const volume = clamp01(targetVolume);
+      const isOver = progress >= 1;
+      writeAudioOutputGain(isOver ? 0 : volume * outgoingShare * Math.cos(angle) * headroom);
+      tamskethWriteIncomingGain(media, isOver ? volume : volume * Math.sin(angle) * headroom);
+      if (isOver) finish(true);
+    };
+    const onFrame = () => {
+      tamskethMediaFadeFrame = requestAnimationFrame(onFrame);
+      step();
+    };
+    tamskethMediaFadeDone = finish;
+    tamskethMediaFadeFrame = requestAnimationFrame(onFrame);
+    tamskethMediaFadeTimer = window.setInterval(step, TAMSKETH_FADE_STEP_MS);
+  });
+}
+
+/** A seek takes deck B some time: it makes up for that. */
+function keepTamskethDeckInStep(media: HTMLMediaElement, behindSeconds: number): void {
+  const isNear = Math.abs(behindSeconds) < TAMSKETH_FARTHEST_STEP_SECONDS;
+  const rate = isNear && !media.seeking ? 1 + clampRange(behindSeconds * 3, -0.25, 0.25) : 1;
+  if (media.playbackRate !== rate) media.playbackRate = rate;
+}
+
+/** Both decks stay at the levels that they have. */
+function cancelTamskethMediaFade(): void {
+  tamskethMediaFadeSerial++;
+  tamskethMediaFadeDone?.(false);
+}
