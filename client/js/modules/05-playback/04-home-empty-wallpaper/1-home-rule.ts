@@ -115,7 +115,7 @@ function dismissHomePage(): void {
 // What stands over the home screen, or on it: a press there isn't one beside it.
 const HOME_SOLID_SELECTOR = `button, a, input, textarea, select, [contenteditable='true'],
   #desktop-titlebar, #search-area, #top-right, #bottom-bar, #bottom-handle, #fx-fab, #fx-fab-hide-btn, #fx-panel,
-  #playlist-panel, #mini-queue-popover, #visual-guide, #upload-tip, #toast, #trial-banner, #source-fallback-notice,
+  #playlist-panel, #mini-queue-popover, #visual-guide, #splash, #upload-tip, #toast, #trial-banner, #source-fallback-notice,
   .modal-mask, .modal, .track-detail-modal, .cover-color-pop, .color-lab-pop`;
 
 /** A plain press on the home screen's free surface, which shows the scene behind it. */
