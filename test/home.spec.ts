@@ -66,17 +66,37 @@ test('each thing on the home screen plays, opens or resumes what it says', async
   await expect(page.locator('.home-card-featured .home-card-title')).toHaveText(picked!);
   await page.locator('.home-card-featured').click();
   await expect.poll(() => now(page)).toEqual({ home: false, playing: true, queue: 3, name: picked });
+});
 
-  await home.click();
+test('the recommended playlists and the library open from the home screen', async ({ page }) => {
+  await openHome(page);
   await page.getByLabel('打开音乐发现').click();
   await page.locator('[data-home-recommend-kind="netease-playlist"]').first().click();
   await expect(page.locator('#home-platform-recommend-mask')).toBeHidden();
   await expect.poll(() => now(page)).toMatchObject({ home: false, playing: true, queue: 40 });
 
-  await home.click();
+  await page.locator('#home-btn').click();
   await page.locator('[data-home-tone="library"]').click();
   await expect(page.locator('#playlist-panel')).toHaveClass(/show|peek/);
   await expect(page.locator('#tab-pl')).toHaveClass(/active/);
+});
+
+test('the home screen comes up although the backend is silent and the splash is pressed again and again', async ({
+  page,
+}) => {
+  await page.route('**/api/**', () => {}); // no answer, ever
+  await openPlayer(page);
+  const late = await page.evaluateHandle(() => new MouseEvent('click', { bubbles: true, clientX: 5, clientY: 300 }));
+  await page.locator('#splash').dispatchEvent('click');
+  await expect(page.locator('body')).toHaveClass(/empty-home-active/);
+  await page.locator('#splash').dispatchEvent('click');
+  await page.evaluate(late => document.getElementById('empty-home')!.dispatchEvent(late), late);
+  expect(await page.evaluate(() => emptyHomeActive)).toBe(true);
+  await page.mouse.move(5, 300);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await expect(page.locator('#empty-home')).toBeVisible();
+  expect(await page.evaluate(() => emptyHomeActive)).toBe(true);
 });
 
 test('a press beside the home screen shows the scene, and the Home button brings it back', async ({ page }) => {

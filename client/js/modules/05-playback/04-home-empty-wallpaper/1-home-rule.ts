@@ -1,6 +1,9 @@
 // When the home screen shows: while nothing plays or waits in the queue, or when the user asks for it. Also the lock that
 // keeps the control bar away from a home screen that was asked for.
 
+// When the home screen came up last, on the page's clock.
+var emptyHomeShownAt = 0;
+
 /** The first line that applies decides. */
 function shouldShowEmptyHome(): boolean {
   if (document.body.classList.contains('splash-active') || immersiveMode) return false;
@@ -22,7 +25,9 @@ function isStageFreeForHome(): boolean {
 
 /** Shows or hides the home screen by its rule, and tells which. `forceLoad` asks for new suggestions. */
 function updateEmptyHomeVisibility(opts: { forceLoad?: boolean } = {}): boolean {
+  const wasActive = emptyHomeActive;
   emptyHomeActive = shouldShowEmptyHome();
+  if (emptyHomeActive && !wasActive) emptyHomeShownAt = performance.now();
   document.body.classList.toggle('empty-home-active', emptyHomeActive);
   if (!emptyHomeActive) {
     setHomeControlsLocked(false);
@@ -122,6 +127,8 @@ const HOME_SOLID_SELECTOR = `button, a, input, textarea, select, [contenteditabl
 function isHomeBlankDismissClick(e?: MouseEvent | null): boolean {
   if (!emptyHomeActive || !e || e.defaultPrevented) return false;
   if (e.button || e.ctrlKey || e.metaKey || e.altKey || e.shiftKey) return false;
+  // Whoever presses the splash again and again, or a page that was too busy to answer, doesn't mean what came up since.
+  if (e.detail > 1 || e.timeStamp < emptyHomeShownAt) return false;
   const target = e.target as Element | null;
   if (!target?.closest || target.closest(HOME_SOLID_SELECTOR)) return false;
   const home = document.getElementById('empty-home')?.getBoundingClientRect();
