@@ -15,7 +15,6 @@ var desktopWallpaperRuntimeState = { supported: true };
 var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
-var sonicAudioMonitorState: any = {};
 var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId: any;
 
@@ -70,7 +69,6 @@ function openUpdatePanel(): void {}
 function openWallpaperEngineLibrary(): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
-function refreshSonicAudioMonitorUi(): void {}
 function refreshWallpaperEngineLibrary(): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
 function schedulePodcastDjAnalysis(..._: unknown[]): void {}
@@ -85,13 +83,11 @@ function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
 }
 function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
-function sonicAudioNormalizeFx(_settings?: FxSettings): void {}
 function startLocalBeatAnalysis(): void {}
 function startUpdatePreviewDownload(): void {}
 function startVisualGuide(_opts?: { manual?: boolean; source?: string }): void {}
 function startGestureControl(): void {}
 function stopGestureControl(): void {}
-function stepSonicAudioMonitor(..._: unknown[]): void {}
 function submitNeteasePhoneLogin(): void {}
 function submitQQCookieLogin(): void {}
 function syncDesktopOverlayState(..._: unknown[]): void {}
