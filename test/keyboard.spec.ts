@@ -31,6 +31,22 @@ test('a dialog takes the focus, keeps Tab inside, and gives the focus back', asy
   expect(await focused(page)).toBe('home-btn');
 });
 
+test('Escape leaves the field first, then the dialog, and nothing behind it', async ({ page }) => {
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  const classes = (id: string) => page.evaluate(id => document.getElementById(id)!.className, id);
+  await page.evaluate(() => {
+    togglePlaylistPanel(true);
+    openAnimatedModal(document.getElementById('collect-modal'));
+  });
+  await page.locator('#collect-new-name').fill('夜路');
+  await page.keyboard.press('Escape');
+  expect(await focused(page)).toMatch(/^modal/);
+  expect(await classes('collect-modal')).toContain('show');
+  await page.keyboard.press('Escape');
+  await expect(page.locator('#collect-modal')).toBeHidden();
+  expect(await classes('playlist-panel')).toContain('show');
+});
+
 test('Space presses what the keyboard has reached, and pauses after a click', async ({ page }) => {
   await playInView(page);
   const count = () => page.evaluate(() => (window as any).opened);

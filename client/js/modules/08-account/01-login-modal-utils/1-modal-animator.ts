@@ -1,5 +1,6 @@
 // Opens and closes the dialogs. The mask's class "show" says that one is open; it stays until a closing fade has ended.
-// An open dialog has the keyboard: it takes the focus, Tab stays inside, and closing gives the focus back.
+// An open dialog has the keyboard: it takes the focus, Tab stays inside, Escape leaves first a field, then the dialog, and
+// closing gives the focus back.
 
 /** What had the focus before the dialog took it. */
 var modalOpeners = new WeakMap<HTMLElement, HTMLElement>();
@@ -8,11 +9,12 @@ var modalOpeners = new WeakMap<HTMLElement, HTMLElement>();
 function openAnimatedModal(mask?: HTMLElement | null) {
   if (!mask) return;
   mask.classList.add('show');
+  if (typeof gsap === 'undefined') Object.assign(mask.style, { display: 'flex', visibility: 'visible', opacity: '1' });
+  else fadeModalIn(mask);
   focusModal(mask);
-  if (typeof gsap === 'undefined') {
-    Object.assign(mask.style, { display: 'flex', visibility: 'visible', opacity: '1' });
-    return;
-  }
+}
+
+function fadeModalIn(mask: HTMLElement) {
   const panel = mask.querySelector<HTMLElement>('.modal');
   stopModalMotion(mask, panel);
   gsap.set(mask, { display: 'flex', visibility: 'visible' });
@@ -113,7 +115,29 @@ function keepTabInModal(event: KeyboardEvent): void {
   (event.shiftKey ? controls.at(-1) : controls[0])?.focus();
 }
 
+// The shortcuts leave a field's keys alone, so Escape in one would lead nowhere.
+function leaveFieldInModal(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.isComposing || !isTypingTarget(event.target)) return;
+  const layer = openModalLayer();
+  if (layer?.contains(event.target as Node)) layer.querySelector<HTMLElement>('.modal')?.focus({ preventScroll: true });
+}
+
+/** Closes the dialog on top if its only ways out are its own controls, as "cancel" would. */
+function cancelModalOnTop(): boolean {
+  const cancels: Record<string, () => void> = {
+    'collect-modal': closeCollectModal,
+    'cover-crop-modal': closeCoverCropModal,
+    'background-crop-modal': cancelCustomBackgroundCropModal,
+    'audio-output-workflow-modal': closeAudioOutputWorkflowPanel,
+    'update-modal': closeUpdatePanel,
+  };
+  const cancel = cancels[openModalLayer()?.id ?? ''];
+  cancel?.();
+  return !!cancel;
+}
+
 document.addEventListener('keydown', keepTabInModal);
+document.addEventListener('keydown', leaveFieldInModal);
 
 /** A click on the dark around a panel closes these dialogs; the others close only through their own controls. */
 function bindModalBackdropClose() {

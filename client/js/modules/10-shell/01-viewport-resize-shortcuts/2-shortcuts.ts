@@ -75,7 +75,7 @@ function leaveInnermostLayer(): boolean {
     else closeLocalBeatModal();
   } else if (shows('custom-lyric-modal')) closeCustomLyricModal();
   else if (shows('track-detail-modal')) closeTrackDetailModal();
-  else {
+  else if (!cancelModalOnTop()) {
     closeInnermostPanel();
     return false;
   }
