@@ -75,7 +75,8 @@ applyControlsAutoHidePreference();
 applyDesktopLyricsState(false);
 applyWallpaperModeState(false);
 setShelfMode(fx.shelf);
-if (fx.shelf === 'side') setShelfPinnedOpen(fx.shelfPinnedOpen, true, false);
+// Letting go of a shelf that nothing holds would bring the control bar, which has nothing to control yet.
+if (fx.shelf === 'side' && fx.shelfPinnedOpen) setShelfPinnedOpen(true, true, false);
 restoredPlaybackAtStartup = restoreLastPlaybackSnapshot();
 if (isVorlaneAndroidClient()) resetLoginStatusForAndroid();
 applyStartupStarfieldPreset();
