@@ -92,11 +92,14 @@ export async function pressPlay() {
   return performance.now() - pressed;
 }
 
-// Sets the cover's resolution. Gives the field's points and the milliseconds that it takes to draw the scene, the graphics
-// card's work included.
-export async function drawField(resolution) {
+// Shows a preset at a resolution of the cover. Gives the cover field's points and the milliseconds that it takes to draw the
+// scene, the graphics card's work included.
+export async function drawScene([preset, resolution]) {
+  setPreset(preset, { silent: true, noSave: true });
   applyCoverParticleResolution(resolution);
-  await new Promise(resolve => setTimeout(resolve, 1500));
+  // Long enough for what fades in, from when it's compiled.
+  do await new Promise(resolve => setTimeout(resolve, 1500));
+  while (renderer.info.programs.some(program => !program.isReady()));
   const gl = renderer.getContext();
   const pixel = new Uint8Array(4);
   const times = Array.from({ length: 9 }, () => {

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { chromium } from '@playwright/test';
 import { browserArgs, findChromium } from '../test/chromium.mjs';
 import { barePage } from './bare-page.mjs';
-import { drawField, playLyrics, playMusic, pressPlay, runFrames, watchPage } from './in-page.mjs';
+import { drawScene, playLyrics, playMusic, pressPlay, runFrames, watchPage } from './in-page.mjs';
 
 const port = process.env.PORT ?? '4189';
 const local = process.env.BENCH_LOCAL ?? join(dirname(fileURLToPath(import.meta.url)), '../local');
@@ -148,7 +148,13 @@ try {
   const drawn = await player.evaluate(() => renderer.info.render.points);
   const points = drawn || (await player.evaluate(() => coverParticleGridForResolution(fx.coverResolution) ** 2));
   const fields = [];
-  for (const resolution of coverResolutions) fields.push(await player.evaluate(drawField, resolution));
+  for (const resolution of coverResolutions) fields.push(await player.evaluate(drawScene, [0, resolution]));
+  const presets = [];
+  const presetCount = await player.evaluate(() => presetMeta.length);
+  for (let preset = 0; preset < presetCount; preset++) {
+    presets.push((await player.evaluate(drawScene, [preset, coverResolutions.at(-1)])).ms);
+  }
+  await player.evaluate(() => setPreset(0, { silent: true, noSave: true }));
   const heapBefore = await heapMB(player);
   await player.evaluate(runFrames, tenMinutes);
   const heapAfter = await heapMB(player);
@@ -195,6 +201,8 @@ try {
     const { points, ms } = fields[i];
     console.log(`Drawing the scene at cover resolution ${resolution}, ${points} points: ${ms.toFixed(1)} ms`);
   });
+  console.log(`${''.padEnd(38)}${'preset'.padStart(12)}${'cover field'.padStart(12)}`);
+  presets.forEach((ms, preset) => row(`Drawing visual preset ${preset}`, ms, presets[0], 'ms', 1));
   console.log(`Longest step of building the lyrics of ${lyricSong}: ${lyrics.ms.toFixed(1)} ms (${lyrics.step})`);
   console.log(`Its title: ${lyrics.title.toFixed(1)} ms`);
   console.log(`Heap: ${heapBefore.toFixed(1)} MB, after ten minutes' worth of frames ${heapAfter.toFixed(1)} MB`);
