@@ -335,10 +335,10 @@ function tamskethRunEqualPowerCrossfade(
   });
 }
 
-/** A seek takes deck B some time: it makes up for that. */
+/** A seek takes deck B some time, which it makes up for in steps of five percent. */
 function keepTamskethDeckInStep(media: HTMLMediaElement, behindSeconds: number): void {
-  const isNear = Math.abs(behindSeconds) < TAMSKETH_FARTHEST_STEP_SECONDS;
-  const rate = isNear && !media.seeking ? 1 + clampRange(behindSeconds * 3, -0.25, 0.25) : 1;
+  const isNear = Math.abs(behindSeconds) < TAMSKETH_FARTHEST_STEP_SECONDS && !media.seeking;
+  const rate = isNear ? 1 + Math.round(clampRange(behindSeconds * 60, -5, 5)) / 20 : 1;
   if (media.playbackRate !== rate) media.playbackRate = rate;
 }
 

@@ -1,0 +1,333 @@
+import { expect, test, type Page } from '@playwright/test';
+import { openPlayer } from './player';
+import { serveTones, toneFile } from './tones';
+
+const plan = (chosen: object = {}) => ({
+  ok: true,
+  chosen: {
+    transitionRecipe: 'simple-crossfade',
+    mixConfidence: 0.9,
+    exit: { time: 12 },
+    entry: { time: 3 },
+    timeline: [
+      { t: -1, deck: 'B', op: 'play', at: 3 },
+      { t: 0, deck: 'AB', op: 'crossfade', duration: 4000 },
+    ],
+    ...chosen,
+  },
+});
+
+// Plays the first of three songs up to just before the transition that the backend plans into the second.
+async function openMix(page: Page, answer: unknown = plan(), files: Record<string, Uint8Array> = {}) {
+  await page.addInitScript(meterOutput);
+  const tones = { 1: toneFile(20), 2: toneFile(20, { pitch: 440 }), 3: toneFile(20, { pitch: 550 }) };
+  const asked = await serveTones(page, { ...tones, ...files });
+  await page.route('**/api/tamsketh/transition', route =>
+    route.fulfill({ contentType: 'application/json', body: JSON.stringify(answer) }),
+  );
+  await openPlayer(page, { storage: { 'vorlane-tamsketh-automix-v1': '1' } });
+  await page.evaluate(async () => {
+    dismissSplash({ instant: true });
+    playQueue = [1, 2, 3].map(id => ({ id, name: `Song ${id}`, artist: 'Ada' }));
+    for (const song of playQueue) beatMapCache[beatMapSongKey(song)] = {};
+    await playQueueAt(0, { manual: true });
+    scheduleTamskethAutoMixPrepare(trackSwitchToken, 0, 0);
+  });
+  return asked;
+}
+
+async function jumpToTransition(page: Page) {
+  await page.waitForFunction(() => tamskethAutoMixPreparedAudio?.readyState === 4);
+  await page.evaluate(() => void (audio!.currentTime = tamskethAutoMix!.snapshot().pending!.triggerAt - 0.5));
+}
+
+declare global {
+  // The quietest and the loudest twentieth of a second of the last 0.7 s.
+  var outputLevels: () => [number, number];
+  var playedMedia: Set<HTMLMediaElement>;
+}
+
+// Listens to all that the player's graph sends to the loudspeakers.
+function meterOutput() {
+  const meters = new Map<BaseAudioContext, AnalyserNode>();
+  const { connect } = AudioNode.prototype;
+  AudioNode.prototype.connect = function (this: AudioNode, to: any, ...rest: any[]) {
+    if (to instanceof AudioDestinationNode) {
+      const { context } = this;
+      if (!meters.has(context)) meters.set(context, new AnalyserNode(context, { fftSize: 32768 }));
+      connect.call(this, meters.get(context)! as any);
+    }
+    return connect.call(this, to, ...rest);
+  } as typeof connect;
+  globalThis.outputLevels = () => {
+    const wave = new Float32Array(32768);
+    meters.get(audioCtx!)!.getFloatTimeDomainData(wave);
+    const levels = [];
+    const size = Math.round(audioCtx!.sampleRate / 20);
+    for (let from = 0; from + size <= wave.length; from += size) {
+      const part = wave.subarray(from, from + size);
+      levels.push(Math.sqrt(part.reduce((sum, value) => sum + value * value, 0) / size));
+    }
+    return [Math.min(...levels), Math.max(...levels)];
+  };
+  globalThis.playedMedia = new Set();
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function () {
+    globalThis.playedMedia.add(this);
+    return play.call(this);
+  };
+}
+
+// A tone at full volume measures 0.33.
+const quietest = 0.25;
+const loudest = 0.4;
+
+test('one song passes into the next in step, and nobody hears a gap or both at once', async ({ page }) => {
+  const asked = await openMix(page);
+  await jumpToTransition(page);
+  const mix = await page.evaluate(async () => {
+    const incoming = tamskethAutoMixPreparedAudio!;
+    const outgoing = audio!;
+    const sleep = () => new Promise(done => setTimeout(done, 100));
+    await new Promise(done => setTimeout(done, 800)); // the jump was heard
+    let [least, most, behind] = [1, 0, 1];
+    while (currentIdx === 0 || tamskethAutoMixExecuting) {
+      if (outgoing.currentTime > 13 && audio === outgoing) {
+        behind = outgoing.currentTime - 12 - (incoming.currentTime - 3);
+      }
+      const [low, high] = outputLevels();
+      least = Math.min(least, low);
+      most = Math.max(most, high);
+      await sleep();
+    }
+    return { least, most, behind, adopted: audio === incoming, index: currentIdx, from: audio!.currentTime };
+  });
+  expect(mix).toMatchObject({ adopted: true, index: 1 });
+  expect(mix.least).toBeGreaterThan(quietest);
+  expect(mix.most).toBeLessThan(loudest);
+  expect(Math.abs(mix.behind)).toBeLessThan(0.03);
+  expect(mix.from).toBeGreaterThan(6);
+  expect(asked).toEqual(['1', '2']);
+  await expect(page.locator('#tamsketh-feedback')).toHaveClass('show');
+  await expect(page.locator('#tamsketh-feedback-meta')).toHaveText('Song 1 → Song 2');
+});
+
+// What a listener may do in the middle of it, and which song must play afterwards.
+const interruptions: Record<string, { act: () => unknown; index: number }> = {
+  'a pause': {
+    act: async () => {
+      await togglePlay();
+      await togglePlay();
+    },
+    index: 0,
+  },
+  'a seek': { act: () => $progressBar.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' })), index: 0 },
+  'the next song': { act: () => nextTrack(true), index: 1 },
+  'the song after': { act: () => playQueueAt(2, { manual: true }), index: 2 },
+  'another quality': { act: () => playQueueAt(0, { qualitySwitch: true, resumeAt: 4 }), index: 0 },
+  'automix switched off': { act: () => toggleTamskethAutoMix(), index: 0 },
+  'the next song taken out of the queue': { act: () => playQueue.splice(1, 1), index: 0 },
+};
+for (const [name, { act, index }] of Object.entries(interruptions)) {
+  test(`${name} in the middle of the fade leaves one song at its full level`, async ({ page }) => {
+    await openMix(page);
+    await jumpToTransition(page);
+    await page.waitForFunction(
+      () => (tamskethAutoMixPreparedAudio?.__vorlanePreparedAudioGraph?.gainNode.gain.value ?? 0) > 0.6,
+    );
+    await page.evaluate(act);
+    await page.waitForTimeout(2000);
+    const after = await page.evaluate(() => ({
+      index: currentIdx,
+      sounding: [...playedMedia].filter(media => !media.paused).length,
+      isCurrent: !audio!.paused,
+      executing: tamskethAutoMixExecuting,
+      levels: outputLevels(),
+    }));
+    expect(after).toMatchObject({ index, sounding: 1, isCurrent: true, executing: false });
+    expect(after.levels[0]).toBeGreaterThan(quietest);
+    expect(after.levels[1]).toBeLessThan(loudest);
+  });
+}
+
+// What goes wrong with a plan, and the way in which the second song comes all the same.
+const failures: Record<string, unknown> = {
+  'a refused plan': plan({ mixConfidence: 0.5 }),
+  'a plan without an exit': plan({ exit: {} }),
+  'a fade after the end of the song': plan({ exit: { time: 20.5 } }),
+  'an entry after the end of the next song': plan({ recipeCandidate: { bFadeStart: 90 } }),
+};
+for (const [name, answer] of Object.entries(failures)) {
+  test(`after ${name}, the song plays to its end and the next one follows`, async ({ page }) => {
+    await openMix(page, answer);
+    await page.waitForTimeout(1500);
+    const change = await page.evaluate(async () => {
+      const sleep = () => new Promise(done => setTimeout(done, 20));
+      audio!.currentTime = 11.5;
+      while (audio!.currentTime < 19.8) await sleep();
+      const before = [currentIdx, outputLevels()[0]];
+      const left = performance.now();
+      while (currentIdx === 0 || !(audio!.currentTime > 0.1)) await sleep();
+      return { before, index: currentIdx, gap: performance.now() - left };
+    });
+    expect(change.before[0]).toBe(0);
+    expect(change.before[1]).toBeGreaterThan(quietest);
+    expect(change.index).toBe(1);
+    expect(change.gap).toBeLessThan(4000);
+    await expect.poll(() => page.evaluate(() => outputLevels()[0])).toBeGreaterThan(quietest);
+  });
+}
+
+test('a next song whose stream hangs leaves the playing one as it was', async ({ page }) => {
+  await openMix(page);
+  await page.route('**/api/audio?url=*sound.test%2F2', () => {});
+  await page.waitForFunction(() => tamskethAutoMix?.snapshot().pending);
+  await page.evaluate(() => {
+    // Loaded again, it hangs.
+    tamskethAutoMixPreparedAudio!.load();
+    audio!.currentTime = 10.5;
+  });
+  await page.waitForFunction(() => tamskethAutoMixExecuting);
+  await page.waitForFunction(() => !tamskethAutoMixExecuting);
+  const after = await page.evaluate(async () => {
+    await new Promise(done => setTimeout(done, 900));
+    return { index: currentIdx, paused: audio!.paused, level: outputLevels()[0], deck: tamskethAutoMixPreparedAudio };
+  });
+  expect(after).toMatchObject({ index: 0, paused: false, deck: null });
+  expect(after.level).toBeGreaterThan(quietest);
+  await expect(page.locator('#tamsketh-automix-btn')).toHaveAttribute('title', /本组歌曲暂不适合混音$/);
+});
+
+test('a plan is judged by its recipe, tier, risks and confidence, and gives the moment to start', async ({ page }) => {
+  await openPlayer(page);
+  const prepare = (chosen: object) =>
+    page.evaluate(async chosen => {
+      const engine = TamskethAutoMix.createTamskethAutoMix({
+        getKey: song => String(song.id),
+        planTransition: async () => ({ ok: true, chosen }),
+        prepareAudioUrl: async () => '/next',
+      });
+      engine.setEnabled(true);
+      const songs = { currentSong: { id: 1 }, nextSong: { id: 2 } };
+      const { status, pending } = await engine.prepare({
+        ...songs,
+        token: 1,
+        currentIndex: 0,
+        nextIndex: 1,
+        leadSec: 4,
+        introBedLeadSec: 12,
+      });
+      return pending ? [pending.executionMode, pending.triggerAt, pending.entryTime] : status;
+    }, chosen);
+  const exit = { time: 100 };
+  const hard = { tier: 'weak', risks: ['closed outgoing phrase'] };
+  const bed = { tier: 'magic', risks: [] };
+  const cases: [object, unknown][] = [
+    [{ exit, transitionRecipe: 'simple-crossfade', mixConfidence: 0.8, evaluation: hard }, ['simple-crossfade', 96, 0]],
+    [{ exit, transitionRecipe: 'simple-crossfade', mixConfidence: 0.79 }, 'fallback'],
+    [{ exit, transitionRecipe: 'anchor-aligned-beatmix', mixConfidence: 0.9, evaluation: hard }, 'fallback'],
+    [{ exit, mixConfidence: '0.64', evaluation: { tier: 'usable' } }, ['filtered-pickup', 96, 0]],
+    [{ exit, mixConfidence: null, recipeCandidate: { confidence: 1 }, evaluation: { tier: 'usable' } }, 'fallback'],
+    [{ exit, recipeCandidate: { recipe: 'intro-bed', confidence: 0.7 }, evaluation: bed }, ['intro-bed', 88, 0]],
+    [
+      {
+        exit,
+        entry: { time: 9 },
+        timeline: [{ t: -6 }, { deck: 'B', op: 'play', at: -3 }],
+        mixConfidence: 1,
+        evaluation: bed,
+      },
+      ['filtered-pickup', 94, 0],
+    ],
+    [{ mixConfidence: 1, evaluation: bed }, 'fallback'],
+  ];
+  for (const [chosen, result] of cases) expect(await prepare(chosen), JSON.stringify(chosen)).toEqual(result);
+});
+
+test('a run that a reset has overtaken stores nothing, not even its failure', async ({ page }) => {
+  await openPlayer(page);
+  const result = await page.evaluate(async () => {
+    let answer = (_: boolean) => {};
+    const engine = TamskethAutoMix.createTamskethAutoMix({
+      getKey: song => String(song.id),
+      ensureBeatMap: () =>
+        new Promise((resolve, reject) => (answer = ok => (ok ? resolve(true) : reject(new Error())))),
+    });
+    engine.setEnabled(true);
+    const context = { currentSong: { id: 1 }, nextSong: { id: 2 }, token: 1, currentIndex: 0, nextIndex: 1 };
+    const first = engine.prepare(context);
+    const second = await engine.prepare(context);
+    engine.reset('track-switch');
+    answer(false);
+    return [second.status, (await first).status, engine.snapshot().lastStatus, engine.snapshot().preparing];
+  });
+  expect(result).toEqual(['busy', 'stale', 'track-switch', false]);
+});
+
+test('a timeline comes down to a start, a delay and a length', async ({ page }) => {
+  await openPlayer(page);
+  const build = (options: object) =>
+    page.evaluate(options => Object.values(TamskethTimelineExecutor.buildTamskethTimelineExecution(options)), options);
+  const fade = (t: number, duration: number) => ({ t, deck: 'AB', op: 'crossfade', duration });
+  const play = { t: -4, deck: 'B', op: 'play', at: 30 };
+  expect(await build({ timeline: [play, fade(-2, 3000)] })).toEqual([30, 2000, 3000]);
+  expect(await build({ timeline: [fade(0, 100)], entryTime: 5 })).toEqual([5, 2800, 320]);
+  expect(await build({ timeline: [fade(1, 900), fade(-1, 800), null] })).toEqual([0, 0, 800]);
+  expect(await build({ entryTime: 10 })).toEqual([7.6, 0, 0]);
+  expect(await build({ entryTime: 3, executionMode: 'intro-bed' })).toEqual([0.8, 0, 0]);
+  expect(await build({ entryTime: -5 })).toEqual([0, 0, 0]);
+});
+
+test('the words go out with times that any reader of lyrics understands', async ({ page }) => {
+  await openPlayer(page);
+  const text = await page.evaluate(() =>
+    tamskethLinesToLrc([
+      { t: 0.25, text: 'one\r\ntwo' },
+      { time: 65.5, text: ' three ' },
+      { t: 59.9999, text: 'four' },
+      { t: 6000, text: 'five' },
+      { t: 1, text: ' ' },
+      { t: NaN, text: 'never' },
+      { t: 2, text: 'Title', fallback: true },
+    ]),
+  );
+  expect(text).toBe('[00:00.250]one two\n[01:05.500]three\n[00:60.000]four\n[100:00.000]five');
+});
+
+test('a transition is rated once, and again only when the rating was lost', async ({ page }) => {
+  const sent: unknown[] = [];
+  const replies = [{ ok: false, error: 'BAD_RATING' }, { ok: true }];
+  await page.route('**/api/tamsketh/feedback', route => {
+    sent.push(route.request().postDataJSON());
+    return route.fulfill({ contentType: 'application/json', body: JSON.stringify(replies.shift()) });
+  });
+  await openPlayer(page);
+  await page.evaluate(() => {
+    dismissSplash({ instant: true });
+    playQueue = [{ id: 1 }, { id: 2, name: 'Second', artist: 'Bo' }];
+    const pending = { plan: {}, executionMode: 'intro-bed', fromKey: 'a', toKey: 'b', currentIndex: 0, nextIndex: 1 };
+    showTamskethFeedback(tamskethFeedbackContext({ ...pending, exitTime: NaN, entryTime: 3 } as PendingTransition));
+  });
+  const card = page.locator('#tamsketh-feedback');
+  await expect(card).toContainText('当前歌曲 → Second');
+  await card.getByText('生硬').click();
+  await expect(page.locator('#toast')).toHaveText('Tamsketh 评分保存失败');
+  await card.getByText('生硬').click();
+  await expect(page.locator('#toast')).toHaveText('Tamsketh 评分已保存');
+  await expect(card).not.toHaveClass('show');
+  await page.evaluate(() => submitTamskethFeedback(1));
+  expect(sent).toHaveLength(2);
+  expect(sent[1]).toEqual({
+    rating: 2,
+    pair: { fromKey: 'a', toKey: 'b', fromTitle: '', fromArtist: '', toTitle: 'Second', toArtist: 'Bo' },
+    transition: {
+      recipe: '',
+      transitionRecipe: 'intro-bed',
+      executionMode: 'intro-bed',
+      tier: '',
+      risks: [],
+      exitTime: null,
+      entryTime: 3,
+    },
+  });
+});
