@@ -53,7 +53,7 @@ globalThis.trackTempo = (mono, sampleRate) => {
   const snares = blend([mid, 1], [all, 0.3], [high, 0.8]);
   const path = onsets.some(value => value > 0) ? followBeats(onsets, kicks, snares, frameSec) : [];
   if (path.length < 8) return { tempo: 0, beats: [] };
-  const frames = thinBeats(path, onsets, rises.all, frameSec);
+  const frames = thinBeats(path, kicks, rises.all, frameSec);
   const beats = frames.map(frame => placeBeat(onsets, frame) * frameSec);
   return { tempo: 60 / medianOf(beats.slice(1).map((beat, i) => beat - beats[i])), beats };
 };
@@ -321,20 +321,20 @@ function followBeats(onsets: Float32Array, kicks: Float32Array, snares: Float32A
 // ---- Telling ----
 
 /**
- * Leaves out the beats in the silence before and after the song, and every other one where they come too fast to be
- * counted or where nothing sounds on the ones between.
+ * Leaves out the beats in the silence before and after the song. Where they come too fast to be counted, or where
+ * nothing sounds on every other one, those with the kick drum stay.
  */
-function thinBeats(path: number[], onsets: Float32Array, rises: Float32Array, frameSec: number): number[] {
+function thinBeats(path: number[], kicks: Float32Array, rises: Float32Array, frameSec: number): number[] {
   const loudness = (frame: number) => Math.max(...rises.subarray(Math.max(0, frame - 2), frame + 3));
   const silence = 0.015 * medianOf(path.map(loudness).filter(level => level > 0));
   const sounds = (frame: number) => loudness(frame) > silence;
   const beats = path.slice(path.findIndex(sounds), path.findLastIndex(sounds) + 1);
 
-  const gapSec = medianOf(beats.slice(1).map((frame, i) => frame - beats[i])) * frameSec;
+  const gapSec = ((beats.at(-1)! - beats[0]) / (beats.length - 1)) * frameSec;
   const turns = [0, 1].map(turn => beats.filter((_, i) => i % 2 === turn));
   const sparse = turns.some(turn => turn.filter(sounds).length < turn.length / 20);
   if (gapSec >= SHORTEST_TOLD_BEAT && !(sparse && gapSec * 2 <= LONGEST_TOLD_BEAT)) return beats;
-  const weight = turns.map(turn => turn.reduce((sum, frame) => sum + onsets[frame], 0) / turn.length);
+  const weight = turns.map(turn => turn.reduce((sum, frame) => sum + kicks[frame], 0) / turn.length);
   return turns[weight[1] > weight[0] ? 1 : 0];
 }
 

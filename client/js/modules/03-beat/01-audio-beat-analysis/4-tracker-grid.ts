@@ -27,8 +27,8 @@ function placeTrackerBeats(
   if (times.length < 4) return null;
   const offset = estimateTempoPhaseOffset(times, records, step || drumStep, duration);
   const moved = moveBeats(times, offset, duration);
-  // Swung notes gather beside the beat, too: a grid that lies on the drums already stays there.
-  if (offset && drumsMet(moved, records) > 2 * drumsMet(times, records)) times = moved;
+  // Kicks and swung notes gather beside the beat, too: a grid on which something strikes already stays there.
+  if (offset && strikesMet(bands, moved) > 1.5 * strikesMet(bands, times)) times = moved;
   if (profile.softGroove && profile.phaseScan) {
     times = moveBeats(times, estimateSoftGrooveTempoOffset(bands, times, step), duration);
   }
@@ -49,9 +49,14 @@ function moveBeats(times: number[], offset: number, duration: number): number[] 
   );
 }
 
-/** How strong the drums are that sound on these times, together. */
-function drumsMet(times: number[], records: BeatEvent[]): number {
-  return times.reduce((sum, time) => sum + (nearestBeat(records, time, 0.045)?.strength ?? 0), 0);
+/** How strongly the sound rises at these times, together. */
+function strikesMet(bands: BeatBands, times: number[]): number {
+  const strike = (frame: number) =>
+    bandRise(bands.low, frame) + bandRise(bands.body, frame) + bandRise(bands.snap, frame);
+  return times.reduce((sum, time) => {
+    const frame = clampRange(beatFrameAt(bands, time), 2, bands.frames - 3);
+    return sum + Math.max(...[-2, -1, 0, 1, 2].map(away => strike(frame + away)));
+  }, 0);
 }
 
 function weighTrackerBeats(
