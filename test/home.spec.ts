@@ -356,15 +356,16 @@ test('a listening record gives the same song again, whatever its service', async
       { provider: 'kugou', id: 'k', hash: 'H1', albumId: 4 },
       { provider: 'qishui', id: 'q', providerSongId: 'p' },
       { provider: 'spotify', id: 's', spotifyId: 's', spotifyUri: 'spotify:track:s' },
+      { type: 'podcast', id: 31, programId: 9 },
       { type: 'local', localKey: 'file', localUrl: 'blob:file', name: 'Mine' },
     ];
-    playQueue = songs.slice(5);
+    playQueue = songs.slice(-1);
     const lost: string[] = [];
     for (const song of songs) {
       const record = { ...listenSongSnapshot(song), playedAt: 1 } as unknown as ListenRecord;
       await playHomeRecent(record);
       if (queueItemKey(playQueue[0]) !== record.key) lost.push(record.key);
-      playQueue = songs.slice(5);
+      playQueue = songs.slice(-1);
     }
     return lost;
   });

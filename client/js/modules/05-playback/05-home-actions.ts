@@ -136,14 +136,17 @@ function songFromListenRecord(record?: ListenRecord | null): Song | null {
     mid,
     songmid: mid,
     mediaMid: record.mediaMid || '',
-    hash: record.hash || '',
-    albumId: record.albumId || '',
-    providerSongId: record.providerSongId || '',
-    spotifyId: record.spotifyId || '',
-    uri: record.uri || '',
     name: record.name || '继续听',
     artist: record.artist || '',
     cover: record.cover || '',
+    // What only some services need.
+    hash: record.hash || undefined,
+    mixSongId: record.mixSongId || undefined,
+    albumId: record.albumId || undefined,
+    providerSongId: record.providerSongId || undefined,
+    spotifyId: record.spotifyId || undefined,
+    uri: record.uri || undefined,
+    programId: /^podcast:(.+)/.exec(record.key)?.[1],
   };
 }
 
