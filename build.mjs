@@ -18,14 +18,14 @@ const write = async (path, text) => {
   await writeFile(path, text);
 };
 
-// Top-level names are the program's own interface, so they stay as written: no bundling, no renaming.
+// Top-level names are the program's own interface, so they stay as written: no bundling, no renaming. Nor is syntax
+// minified: calls of an empty function would go, and with them those of the function that takes its place at run time.
 const toScript = async path => {
   const { code } = await transform(await readFile(path, 'utf8'), {
     loader: 'ts',
     target: 'es2022',
     sourcefile: path,
     charset: 'utf8',
-    minifySyntax: true,
     minifyWhitespace: true,
   });
   return code;

@@ -209,6 +209,7 @@ test('suggestions that fail to load leave the old ones and can be asked for agai
   reply = null;
   await page.evaluate(() => loadHomeDiscover(true));
   expect(await read()).toEqual([true, 'DISCOVER_FAILED', 2, 10, 0]);
+  expect(await page.getByText('重试').isVisible()).toBe(true); // at once, not with the next refresh
   reply = { dailySongs: [song('3')], playlists: [{ id: 7 }] };
   await page.getByText('重试').click();
   await expect.poll(read).toEqual([true, '', 1, 1, 0]);
