@@ -1,25 +1,8 @@
 import type { Page } from '@playwright/test';
 import { openPlayer } from './player';
+import { fulfillSound, toneFile } from './tones';
 
-// Twenty seconds of a quiet tone, as a wav file.
-export const tone = (() => {
-  const rate = 8000;
-  const length = 20 * rate;
-  const file = new DataView(new ArrayBuffer(44 + length));
-  const text = (at: number, word: string) => [...word].forEach((c, i) => file.setUint8(at + i, c.charCodeAt(0)));
-  text(0, 'RIFF');
-  file.setUint32(4, 36 + length, true);
-  text(8, 'WAVEfmt ');
-  file.setUint32(16, 16, true);
-  file.setUint32(20, 0x10001, true); // uncompressed, one channel
-  file.setUint32(24, rate, true);
-  file.setUint32(28, rate, true);
-  file.setUint32(32, 0x80001, true); // eight bits a sample
-  text(36, 'data');
-  file.setUint32(40, length, true);
-  for (let i = 0; i < length; i++) file.setUint8(44 + i, 128 + 40 * Math.sin((i / rate) * 2 * Math.PI * 330));
-  return Buffer.from(file.buffer);
-})();
+export const tone = toneFile(20);
 
 export const song = (id: string, more = {}): Song => ({ id, name: `Song ${id}`, artist: 'Ada', ...more });
 
@@ -35,14 +18,7 @@ export async function openQueue(page: Page, queue: Song[], storage: Record<strin
   });
   await page.route('**/api/audio?*', route => {
     if (route.request().url().includes('dead')) return route.fulfill({ status: 404 });
-    const [, from, to] = /bytes=(\d+)-(\d*)/.exec(route.request().headers().range ?? '') ?? [];
-    const end = to ? Number(to) : tone.length - 1;
-    return route.fulfill({
-      status: from ? 206 : 200,
-      contentType: 'audio/wav',
-      headers: { 'accept-ranges': 'bytes', 'content-range': `bytes ${from ?? 0}-${end}/${tone.length}` },
-      body: tone.subarray(Number(from ?? 0), end + 1),
-    });
+    return fulfillSound(route, tone);
   });
   await openPlayer(page, { storage });
   await page.evaluate(queue => void (playQueue = JSON.parse(queue)), JSON.stringify(queue));

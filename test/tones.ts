@@ -1,7 +1,7 @@
-import type { Page } from '@playwright/test';
+import type { Page, Route } from '@playwright/test';
 
 // A wav file with a tone and then silence, as a song that fades into nothing has.
-export function toneFile(seconds: number, { silentSeconds = 0, pitch = 330 } = {}): Uint8Array {
+export function toneFile(seconds: number, { silentSeconds = 0, pitch = 330 } = {}) {
   const rate = 8000;
   const length = (seconds + silentSeconds) * rate;
   const file = new DataView(new ArrayBuffer(44 + length));
@@ -23,6 +23,18 @@ export function toneFile(seconds: number, { silentSeconds = 0, pitch = 330 } = {
   return Buffer.from(file.buffer);
 }
 
+// Answers as a server of media does: with the part that was asked for.
+export function fulfillSound(route: Route, file: Uint8Array) {
+  const [, from, to] = /bytes=(\d+)-(\d*)/.exec(route.request().headers().range ?? '') ?? [];
+  const end = to ? Number(to) : file.length - 1;
+  return route.fulfill({
+    status: from ? 206 : 200,
+    contentType: 'audio/wav',
+    headers: { 'accept-ranges': 'bytes', 'content-range': `bytes ${from ?? 0}-${end}/${file.length}` },
+    body: file.subarray(Number(from ?? 0), end + 1),
+  });
+}
+
 // Answers for the backend: a song's stream is the file of its id. Gives the ids whose stream was asked for.
 export async function serveTones(page: Page, files: Record<string, Uint8Array>): Promise<string[]> {
   const asked: string[] = [];
@@ -33,16 +45,8 @@ export async function serveTones(page: Page, files: Record<string, Uint8Array>):
     asked.push(id);
     return route.fulfill(json(files[id] ? { url: `http://sound.test/${id}` } : {}));
   });
-  await page.route('**/api/audio?*', route => {
-    const body = files[route.request().url().split('sound.test%2F')[1]];
-    const [, from, to] = /bytes=(\d+)-(\d*)/.exec(route.request().headers().range ?? '') ?? [];
-    const end = to ? Number(to) : body.length - 1;
-    return route.fulfill({
-      status: from ? 206 : 200,
-      contentType: 'audio/wav',
-      headers: { 'accept-ranges': 'bytes', 'content-range': `bytes ${from ?? 0}-${end}/${body.length}` },
-      body: body.subarray(Number(from ?? 0), end + 1),
-    });
-  });
+  await page.route('**/api/audio?*', route =>
+    fulfillSound(route, files[route.request().url().split('sound.test%2F')[1]]),
+  );
   return asked;
 }
