@@ -309,9 +309,7 @@ function loadListenStatsState(): ListenStats {
 
 function saveListenStatsState(): void {
   listenStatsState.updatedAt = Date.now();
-  try {
-    localStorage.setItem(HOME_LISTEN_STATS_KEY, JSON.stringify(listenStatsState));
-  } catch {} // the page keeps them as long as it's open
+  saveStoredJson(HOME_LISTEN_STATS_KEY, listenStatsState);
 }
 
 /** What the home screen tells about the user's listening. */
@@ -356,7 +354,7 @@ function recordListenRollupV2(record: ListenRecord): void {
       completed: (Number(day?.completed) || 0) + (record.completed ? 1 : 0),
     };
     rollup.updatedAt = Date.now();
-    localStorage.setItem(HOME_LISTEN_ROLLUP_V2_KEY, JSON.stringify(rollup));
+    saveStoredJson(HOME_LISTEN_ROLLUP_V2_KEY, rollup);
   } catch {} // the sums are a luxury
 }
 

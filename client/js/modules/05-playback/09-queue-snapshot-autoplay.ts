@@ -112,10 +112,7 @@ function saveLastPlaybackSnapshot(force?: boolean, reason = ''): void {
       .map(playbackRestoreSongSnapshot)
       .filter(({ id, mid, localKey, name }) => id || mid || localKey || name),
   };
-  try {
-    localStorage.setItem(LAST_PLAYBACK_STORE_KEY, JSON.stringify(snapshot));
-    lastPlaybackSnapshotSavedAt = now;
-  } catch {} // the next save may fit
+  if (saveStoredJson(LAST_PLAYBACK_STORE_KEY, snapshot)) lastPlaybackSnapshotSavedAt = now;
 }
 
 /**

@@ -98,21 +98,17 @@ function refreshLyricTimingAfterOffsetChange(): void {
 /** Earlier versions stored the bare map. */
 function readLyricTimingOffsetMap(): Record<string, LyricTimingOffsetEntry> {
   const entries: Record<string, LyricTimingOffsetEntry> = {};
-  try {
-    const stored = JSON.parse(localStorage.getItem(LYRIC_TIMING_OFFSET_STORE_KEY) || '{}');
-    const items = (stored.version === 1 && stored.items) || stored;
-    for (const [key, item] of Object.entries<any>(items)) {
-      const offset = lyricTimingOffsetEntryValue(item);
-      if (!offset) continue;
-      entries[key] = {
-        offset,
-        updatedAt: Number(item.updatedAt) || 0,
-        title: String(item.title ?? '').slice(0, 80),
-        artist: String(item.artist ?? '').slice(0, 80),
-      };
-    }
-  } catch {
-    return {};
+  const stored = readStoredJson(LYRIC_TIMING_OFFSET_STORE_KEY);
+  const items = (stored?.version === 1 && stored.items) || stored || {};
+  for (const [key, item] of Object.entries<any>(items)) {
+    const offset = lyricTimingOffsetEntryValue(item);
+    if (!offset) continue;
+    entries[key] = {
+      offset,
+      updatedAt: Number(item.updatedAt) || 0,
+      title: String(item.title ?? '').slice(0, 80),
+      artist: String(item.artist ?? '').slice(0, 80),
+    };
   }
   return entries;
 }
@@ -123,15 +119,13 @@ function writeLyricTimingOffsetMap(): void {
     .sort(([, a], [, b]) => b.updatedAt - a.updatedAt)
     .slice(0, LYRIC_TIMING_OFFSET_LIMIT);
   lyricTimingOffsetMap = Object.fromEntries(newest);
-  try {
-    if (!newest.length) localStorage.removeItem(LYRIC_TIMING_OFFSET_STORE_KEY);
-    else {
-      const record = { version: 1, savedAt: Date.now(), items: lyricTimingOffsetMap };
-      localStorage.setItem(LYRIC_TIMING_OFFSET_STORE_KEY, JSON.stringify(record));
-    }
-  } catch {
-    // The offset holds until the page is left.
+  if (newest.length) {
+    saveStoredJson(LYRIC_TIMING_OFFSET_STORE_KEY, { version: 1, savedAt: Date.now(), items: lyricTimingOffsetMap });
+    return;
   }
+  try {
+    localStorage.removeItem(LYRIC_TIMING_OFFSET_STORE_KEY);
+  } catch {} // without storage there is none
 }
 
 // ---- Pop-up over the lyrics button ----

@@ -31,6 +31,17 @@ function readStoredJson(key: string): any {
   }
 }
 
+/** False without storage, or when the value doesn't fit into it; a label then heads a warning. */
+function saveStoredJson(key: string, value: unknown, label?: string): boolean {
+  try {
+    localStorage.setItem(key, JSON.stringify(value));
+    return true;
+  } catch (error) {
+    if (label) console.warn(label, error);
+    return false;
+  }
+}
+
 /** The fields of a stored JSON record; none when there's no readable one. */
 function readStoredEntries(key: string): [string, any][] {
   return Object.entries(readStoredJson(key) ?? {});

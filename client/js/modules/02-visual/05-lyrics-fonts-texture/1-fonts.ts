@@ -107,13 +107,7 @@ function readCustomLyricFonts(): CustomLyricFontRecord[] {
 
 /** False when they don't fit into the storage. */
 function saveCustomLyricFonts(): boolean {
-  try {
-    localStorage.setItem(CUSTOM_LYRIC_FONT_STORE_KEY, JSON.stringify(customLyricFonts));
-    return true;
-  } catch (error) {
-    console.warn('[LyricFont] save failed', error);
-    return false;
-  }
+  return saveStoredJson(CUSTOM_LYRIC_FONT_STORE_KEY, customLyricFonts, '[LyricFont] save failed');
 }
 
 /** Makes them known to the browser, so that canvases can draw with them. */

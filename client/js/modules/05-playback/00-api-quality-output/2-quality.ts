@@ -67,28 +67,20 @@ function playbackQualityOptions(provider?: string): PlaybackQualityOption[] {
 // ---- The user's preference ----
 
 function readPlaybackQualityPreference(): PlaybackQualityPreference {
-  try {
-    const text = localStorage.getItem(PLAYBACK_QUALITY_STORE_KEY)?.trim();
-    if (!text || text === 'null') return { ...PLAYBACK_QUALITY_DEFAULTS };
-    // Earlier versions kept one level word for all services.
-    const stored = text.startsWith('{') ? JSON.parse(text) : { netease: text, qq: text, kugou: text };
-    return Object.fromEntries(
-      Object.entries(PLAYBACK_QUALITY_DEFAULTS).map(([provider, level]) => [
-        provider,
-        normalizePlaybackQualityForProvider(stored[provider] || level, provider),
-      ]),
-    );
-  } catch {
-    return { ...PLAYBACK_QUALITY_DEFAULTS };
-  }
+  // Earlier versions kept one level word for all services.
+  const word = readPreferenceText(PLAYBACK_QUALITY_STORE_KEY)?.trim();
+  const isWord = word && word !== 'null' && !word.startsWith('{');
+  const stored = isWord ? { netease: word, qq: word, kugou: word } : readStoredJson(PLAYBACK_QUALITY_STORE_KEY);
+  return Object.fromEntries(
+    Object.entries(PLAYBACK_QUALITY_DEFAULTS).map(([provider, level]) => [
+      provider,
+      normalizePlaybackQualityForProvider(stored?.[provider] || level, provider),
+    ]),
+  );
 }
 
 function savePlaybackQualityPreference(): void {
-  try {
-    localStorage.setItem(PLAYBACK_QUALITY_STORE_KEY, JSON.stringify(playbackQualityPrefs));
-  } catch {
-    // The choice holds until the player restarts.
-  }
+  saveStoredJson(PLAYBACK_QUALITY_STORE_KEY, playbackQualityPrefs);
 }
 
 function getProviderPlaybackQuality(provider?: string): string {

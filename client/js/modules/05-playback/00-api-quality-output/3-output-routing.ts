@@ -60,8 +60,8 @@ function readAudioInputBridgePreference(): AudioInputBridgeState {
 
 function saveAudioOutputRoute(): void {
   savePreferenceText(AUDIO_OUTPUT_DEVICE_STORE_KEY, audioOutputDeviceId);
-  savePreferenceText(AUDIO_OUTPUT_MIRROR_STORE_KEY, JSON.stringify(audioOutputMirrorDeviceIds));
-  savePreferenceText(AUDIO_INPUT_BRIDGE_STORE_KEY, JSON.stringify(audioInputBridgeState));
+  saveStoredJson(AUDIO_OUTPUT_MIRROR_STORE_KEY, audioOutputMirrorDeviceIds);
+  saveStoredJson(AUDIO_INPUT_BRIDGE_STORE_KEY, audioInputBridgeState);
 }
 
 // ---- Devices ----

@@ -43,13 +43,7 @@ function readCustomCoverMap(): Record<string, string> {
 }
 
 function saveCustomCoverMap(): boolean {
-  try {
-    localStorage.setItem(CUSTOM_COVER_STORE_KEY, JSON.stringify(customCoverMap));
-    return true;
-  } catch (error) {
-    console.warn('custom cover save failed:', error);
-    return false;
-  }
+  return saveStoredJson(CUSTOM_COVER_STORE_KEY, customCoverMap, 'custom cover save failed:');
 }
 
 // The song itself and, under the same key, its copies in the queue and the local song being played.

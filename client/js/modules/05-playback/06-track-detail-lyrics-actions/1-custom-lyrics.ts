@@ -29,17 +29,11 @@ function readCustomLyricPrefs(): Record<string, 'custom' | 'original'> {
 }
 
 function saveCustomLyricMap(): boolean {
-  try {
-    localStorage.setItem(CUSTOM_LYRIC_STORE_KEY, JSON.stringify(customLyricMap));
-    return true;
-  } catch (error) {
-    console.warn('custom lyric save failed:', error);
-    return false;
-  }
+  return saveStoredJson(CUSTOM_LYRIC_STORE_KEY, customLyricMap, 'custom lyric save failed:');
 }
 
 function saveCustomLyricPrefs(): void {
-  savePreferenceText(CUSTOM_LYRIC_PREF_STORE_KEY, JSON.stringify(customLyricPrefs));
+  saveStoredJson(CUSTOM_LYRIC_PREF_STORE_KEY, customLyricPrefs);
 }
 
 /** Empty for a song that can't hold lyrics of its own. */

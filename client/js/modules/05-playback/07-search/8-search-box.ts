@@ -105,23 +105,18 @@ function normalizeSearchHistoryItems(items: unknown): string[] {
 
 /** Also reads what earlier versions stored: a bare list, or one list a mode. */
 function readSearchHistoryState(): SearchHistoryState {
-  const state = emptySearchHistoryState();
-  try {
-    const stored = JSON.parse(localStorage.getItem(SEARCH_HISTORY_STORE_KEY) ?? '[]');
-    const modes = stored?.modes && typeof stored.modes === 'object' ? stored.modes : stored;
-    const lists = [stored, stored?.items].find(Array.isArray);
-    state.items = normalizeSearchHistoryItems(
-      lists ?? SEARCH_HISTORY_MODES.flatMap(mode => (Array.isArray(modes?.[mode]) ? modes[mode] : [])),
-    );
-  } catch {} // unreadable: an empty history
-  return state;
+  const stored = readStoredJson(SEARCH_HISTORY_STORE_KEY);
+  const modes = stored?.modes && typeof stored.modes === 'object' ? stored.modes : stored;
+  const list = [stored, stored?.items].find(Array.isArray);
+  const items = list ?? SEARCH_HISTORY_MODES.flatMap(mode => (Array.isArray(modes?.[mode]) ? modes[mode] : []));
+  return { version: SEARCH_HISTORY_STORE_VERSION, items: normalizeSearchHistoryItems(items) };
 }
 
 function writeSearchHistoryState(state: SearchHistoryState): void {
-  const stored = { version: SEARCH_HISTORY_STORE_VERSION, items: normalizeSearchHistoryItems(state?.items) };
-  try {
-    localStorage.setItem(SEARCH_HISTORY_STORE_KEY, JSON.stringify(stored));
-  } catch {} // without storage the search goes on without a history
+  saveStoredJson(SEARCH_HISTORY_STORE_KEY, {
+    version: SEARCH_HISTORY_STORE_VERSION,
+    items: normalizeSearchHistoryItems(state?.items),
+  });
 }
 
 function readSearchHistory(): string[] {

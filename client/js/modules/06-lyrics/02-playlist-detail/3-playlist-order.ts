@@ -12,7 +12,7 @@ function readPlaylistReorderKeys(): string[] {
 }
 
 function savePlaylistReorderKeys(): void {
-  savePreferenceText(PLAYLIST_REORDER_STORE_KEY, JSON.stringify(userPlaylists.map(playlistReorderKey).filter(Boolean)));
+  saveStoredJson(PLAYLIST_REORDER_STORE_KEY, userPlaylists.map(playlistReorderKey).filter(Boolean));
 }
 
 /** Brings `userPlaylists` into the kept order, with unknown playlists last. Its caller raises the catalogue's revision. */

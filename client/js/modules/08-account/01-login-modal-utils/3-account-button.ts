@@ -32,9 +32,7 @@ function accountProviderVisibleList(): string[] {
 
 function saveAccountProviderVisibleList(list: string[]): string[] {
   const visible = [...new Set(list.map(normalizeAccountProviderKey))];
-  try {
-    localStorage.setItem(ACCOUNT_PROVIDER_VISIBLE_STORE_KEY, JSON.stringify(visible));
-  } catch {} // without storage the choice can't be kept
+  saveStoredJson(ACCOUNT_PROVIDER_VISIBLE_STORE_KEY, visible);
   updateLoginProviderUi();
   renderUserBtn();
   return visible;
@@ -176,9 +174,7 @@ function saveAccountProviderOrder(order: string[]): string[] {
   const button = document.getElementById('user-btn');
   const before = captureAccountProviderRects(button, '.top-account-pill');
   const saved = normalizeAccountProviderList(order);
-  try {
-    localStorage.setItem(ACCOUNT_PROVIDER_ORDER_STORE_KEY, JSON.stringify(saved));
-  } catch {} // without storage the order can't be kept
+  saveStoredJson(ACCOUNT_PROVIDER_ORDER_STORE_KEY, saved);
   syncAccountProviderOrderUi();
   renderUserBtn();
   animateAccountProviderReorder(button, '.top-account-pill', before);

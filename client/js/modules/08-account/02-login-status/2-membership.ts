@@ -35,9 +35,7 @@ function auditProviderVipState(provider: string, status?: ProviderLoginStatus | 
       showSourceFallbackNotice(`${membership} 状态掉了`, notice);
     }
   }
-  try {
-    localStorage.setItem(PROVIDER_VIP_AUDIT_STORE_KEY, JSON.stringify({ ...snapshots, [provider]: now }));
-  } catch {} // without storage only this session's changes are noticed
+  saveStoredJson(PROVIDER_VIP_AUDIT_STORE_KEY, { ...snapshots, [provider]: now });
 }
 
 function readVipSnapshots(): Record<string, VipSnapshot | undefined> {
