@@ -79,7 +79,7 @@ async function writeBeatDiskCache(
 
 /** Whether a track may be analysed before it plays. */
 function isBeatPrefetchCandidate(song?: Song | null): boolean {
-  if (!song || isPodcastSong(song) || song.type === 'local' || song.localUrl) return false;
+  if (!song || isPodcastSong(song) || isLocalSong(song)) return false;
   return beatMapSongKey(song) !== '';
 }
 

@@ -317,7 +317,7 @@ function setPlaybackQuality(value: unknown): void {
 function canReloadCurrentTrackForQuality(): boolean {
   const song = playQueue[currentIdx];
   if (!song || !isMediaPlaying(audio)) return false;
-  if (song.type === 'local' || song.source === 'local') return false;
+  if (isLocalSong(song)) return false;
   return ['netease', 'qq', 'kugou'].includes(songProviderKey(song));
 }
 

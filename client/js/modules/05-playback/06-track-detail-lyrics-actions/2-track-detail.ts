@@ -94,7 +94,7 @@ function songDetailView({ song, seq, cover, title, source }: DetailSubject): Det
     heading: '歌曲详情',
     cover: detailCoverHtml(cover),
     title,
-    subtitle: song.artist || (song.type === 'local' ? '本地文件' : '未知歌手'),
+    subtitle: song.artist || (isLocalSong(song) ? '本地文件' : '未知歌手'),
     rows: [
       ['歌曲名', title],
       ['歌手', song.artist || '未知歌手'],
@@ -118,7 +118,7 @@ function songSourceLabel(song?: Song | null): string {
   if (!song) return '未知';
   const service = songProviderKey(song);
   if (service === 'netease') {
-    if (song.type === 'local') return '本地上传';
+    if (isLocalSong(song)) return '本地上传';
     if (song.type === 'podcast' || song.source === 'podcast') return '网易云播客';
   }
   return platformMeta(service).label;

@@ -79,7 +79,7 @@ const SONG_ACCOUNT_ACTION_ADAPTERS: Record<string, SongAccountAdapter> = {
 
 /** The service whose account knows the song, or "local" for what no account holds. */
 function songAccountProvider(song?: Song | null): string {
-  const isOwn = !song || song.type === 'local' || song.type === 'podcast' || song.source === 'podcast';
+  const isOwn = !song || isLocalSong(song) || song.type === 'podcast' || song.source === 'podcast';
   return isOwn ? 'local' : songProviderKey(song);
 }
 

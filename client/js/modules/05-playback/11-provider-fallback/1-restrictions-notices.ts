@@ -39,9 +39,7 @@ function playbackRestrictionMissingPlaybackKey(data?: SongUrlReply | null): bool
 /** Whether the song or the refusal points to a membership or a purchase. */
 function playbackRestrictionLooksVipLocked(song: Song | null | undefined, data?: SongUrlReply | null): boolean {
   const reply = data ?? {};
-  if (songRequiresVip({ ...song, ...reply } as Song)) return true;
-  if (reply.trial || reply.needVip || reply.need_vip || reply.vipRequired) return true;
-  if (reply.onlyVipPlayable || reply.only_vip_playable) return true;
+  if (songRequiresVip({ ...song, ...reply } as Song) || replyNeedsMembership(reply)) return true;
   const { category, reason, message, rawMessage } = reply.restriction ?? {};
   const texts = [reply.error, reply.message, reply.reason, reply.category, category, reason, message];
   texts.push(reply.rawMessage, rawMessage);

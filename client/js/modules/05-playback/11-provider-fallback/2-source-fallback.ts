@@ -294,7 +294,7 @@ async function tryAutoPlaybackFallback(
     restoreSourceFallbackQueueItem(idx, opts.fallbackOriginalSong, opts.fallbackCandidateSong, token);
     return false;
   }
-  if (!song || song.type === 'local' || song.type === 'podcast' || song.source === 'podcast') return null;
+  if (!song || isLocalSong(song) || song.type === 'podcast' || song.source === 'podcast') return null;
   const providers = alternatePlaybackProviders(song);
   if (!providers.length && playbackRestrictionCategory(song, data) === 'login_required') return null;
   const recovery = ensureSourceFallbackRecovery(opts, song, idx, token);

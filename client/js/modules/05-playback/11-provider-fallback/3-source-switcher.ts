@@ -187,7 +187,7 @@ function toggleControlSourceSwitcher(event: Event): void {
   event.stopPropagation();
   const state = controlSourceSwitcherState;
   const song = currentControlSong();
-  if (!song || song.type === 'podcast' || song.type === 'local' || song.source === 'local' || song.localUrl) {
+  if (!song || song.type === 'podcast' || isLocalSong(song)) {
     showToast('当前歌曲不支持切换音源');
     return;
   }

@@ -48,6 +48,12 @@ interface SongUrlReply {
   [membership: string]: any;
 }
 
+/** Whether the service says that the whole song takes a membership. */
+function replyNeedsMembership(reply: SongUrlReply): boolean {
+  const { trial, needVip, need_vip, vipRequired, onlyVipPlayable, only_vip_playable } = reply;
+  return !!(trial || needVip || need_vip || vipRequired || onlyVipPlayable || only_vip_playable);
+}
+
 const NETEASE_MATCH_MAX_RETRIES = 3;
 const NETEASE_MATCH_MAX_COPIES = 4;
 

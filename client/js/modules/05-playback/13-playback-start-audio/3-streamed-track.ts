@@ -105,8 +105,7 @@ function noteStreamOnSong(song: Song, reply: SongUrlReply, provider: string): vo
 }
 
 function streamNeedsMembership(song: Song, reply: SongUrlReply): boolean {
-  if (reply.trial || reply.needVip || reply.need_vip || reply.vipRequired) return true;
-  if (reply.onlyVipPlayable || reply.only_vip_playable) return true;
+  if (replyNeedsMembership(reply)) return true;
   const wall = reply.restriction;
   const reasons = [
     wall?.category || wall?.reason || wall?.message,

@@ -60,7 +60,7 @@ function updatePlaybackResumePauseMarker(reason: string): void {
 
 /** Local files have no address to refresh, and Spotify tracks play through matches of their own. */
 function canRefreshCurrentPlaybackUrlForResume(song?: Song | null): boolean {
-  if (!song || song.type === 'local' || song.source === 'local' || song.localUrl) return false;
+  if (!song || isLocalSong(song)) return false;
   return ['netease', 'qq', 'kugou', 'qishui'].includes(songProviderKey(song));
 }
 
