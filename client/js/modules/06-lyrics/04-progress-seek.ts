@@ -472,29 +472,17 @@ function progressSeekTargetReached(media: HTMLMediaElement, targetTime: number, 
   return media.currentTime >= Math.max(0, targetTime - 0.45) && media.currentTime <= targetTime + 1.5;
 }
 
-function waitForProgressSeekReady(
+async function waitForProgressSeekReady(
   media: HTMLMediaElement | null,
   targetTime: number,
   serial: number,
   timeoutMs = 0,
 ): Promise<boolean> {
-  if (!media) return Promise.resolve(false);
+  if (!media) return false;
   const reached = () => progressSeekTargetReached(media, targetTime, serial);
-  if (reached()) return Promise.resolve(true);
-  return new Promise(resolve => {
-    const listening = new AbortController();
-    const finish = (result: boolean) => {
-      clearTimeout(timer);
-      listening.abort();
-      resolve(result);
-    };
-    const timer = setTimeout(() => finish(reached()), timeoutMs || SEEK_TIMEOUT_MS);
-    const { signal } = listening;
-    for (const name of ['seeked', 'timeupdate', 'canplay', 'loadeddata', 'playing']) {
-      media.addEventListener(name, () => reached() && finish(true), { signal });
-    }
-    media.addEventListener('error', () => finish(false), { signal });
-  });
+  if (reached()) return true;
+  const signs = ['seeked', 'timeupdate', 'canplay', 'loadeddata', 'playing'];
+  return (await waitForMediaEvent(media, signs, timeoutMs || SEEK_TIMEOUT_MS, reached)) ?? reached();
 }
 
 // ---- The current element's events, and the tick ----

@@ -32,22 +32,31 @@ function playbackMediaMatchesCurrentQueueItem(media: HTMLMediaElement | null): b
   return !!key && !!mediaSourceAddress(media) && key === queueItemKey(playQueue[currentIdx]);
 }
 
-function waitForAudioReadyToPlay(media: HTMLMediaElement | null, timeoutMs = 0): Promise<boolean> {
-  const ready = () => !!media && media.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
-  if (!media || ready()) return Promise.resolve(ready());
+/** True with the first of the events that counts, false when the element fails, nothing when the time is up. */
+function waitForMediaEvent(
+  media: HTMLMediaElement,
+  names: string[],
+  timeoutMs: number,
+  counts = () => true,
+): Promise<boolean | undefined> {
   return new Promise(resolve => {
     const listening = new AbortController();
-    const finish = (result: boolean) => {
+    const finish = (result?: boolean) => {
       clearTimeout(timer);
       listening.abort();
       resolve(result);
     };
-    const timer = setTimeout(() => finish(ready()), timeoutMs || 1000);
+    const timer = setTimeout(finish, timeoutMs);
     const { signal } = listening;
-    media.addEventListener('canplay', () => finish(true), { signal });
-    media.addEventListener('loadeddata', () => finish(true), { signal });
+    for (const name of names) media.addEventListener(name, () => counts() && finish(true), { signal });
     media.addEventListener('error', () => finish(false), { signal });
   });
+}
+
+async function waitForAudioReadyToPlay(media: HTMLMediaElement | null, timeoutMs = 0): Promise<boolean> {
+  const ready = () => !!media && media.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
+  if (!media || ready()) return ready();
+  return (await waitForMediaEvent(media, ['canplay', 'loadeddata'], timeoutMs || 1000)) ?? ready();
 }
 
 /** Passes the request's outcome on, but pauses the element and fails when there's none in time. */
