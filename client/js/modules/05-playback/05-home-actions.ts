@@ -15,8 +15,7 @@ function isHomeSignedOut(): boolean {
 /** Makes copies of these songs the queue and plays the one at `index`, or the nearest. */
 function playSongsFromHome(songs: Song[], index: number, reason: string, opts: HomePlayOptions = {}) {
   const { context, scrollCurrent } = opts;
-  playQueue = songs.map(cloneSong);
-  currentIdx = clampRange(Number(index) || 0, 0, playQueue.length - 1);
+  replaceQueue(songs.map(cloneSong), clampRange(Number(index) || 0, 0, songs.length - 1));
   safeRenderQueuePanel(reason, scrollCurrent ? { scrollCurrent } : undefined);
   safeShelfRebuild(reason, true);
   forcePlaybackControlsInteractive();

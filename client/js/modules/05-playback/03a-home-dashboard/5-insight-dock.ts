@@ -190,7 +190,7 @@ function playHomeNextFromDock(): void {
   if (queued) {
     forcePlaybackControlsInteractive();
     const context = { type: 'home-next', playlistName: '接下来播放' };
-    startFromHome('[HomeDashboardNext]', () => playQueueAt(index, { manual: true, context }));
+    startFromHome('[HomeDashboardNext]', () => playQueuedSong(index, { manual: true, context }));
     return;
   }
   const context = { type: 'home-next', playlistName: '首页推荐' };

@@ -30,9 +30,9 @@ function replaceQueue(songs: Song[], index = 0): void {
 }
 
 /** The listener's press on a queued song. */
-function playQueuedSong(idx: number): Promise<boolean | undefined> {
+function playQueuedSong(idx: number, opts?: PlayQueueOptions): Promise<boolean | undefined> {
   beginQueueChoice();
-  return playQueueAt(idx);
+  return playQueueAt(idx, opts);
 }
 
 function queuedIndexOf(song: Song): number {
