@@ -17,8 +17,6 @@ function pauseCurrentAudioForTrackSwitch(): void {
   } catch {
     // The new track takes the element over all the same.
   }
-  playing = false;
-  setPlayIcon(false);
   syncPlaybackStateFromAudioEvent('track-switch');
 }
 

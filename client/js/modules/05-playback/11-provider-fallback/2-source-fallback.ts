@@ -480,8 +480,6 @@ function settleSourceFallbackTerminal(
     recovery.terminalAt = Date.now();
     activeSourceFallbackRecovery = null;
   }
-  hideLoading();
-  forcePlaybackControlsInteractive();
   playToggleBusy = false;
   markQueueItemPlaybackFailed(idx, recovery);
 
@@ -498,8 +496,6 @@ function settleSourceFallbackTerminal(
     audio.__vorlaneQueueItemKey = undefined;
     audio.__vorlaneTrackSwitchToken = undefined;
   }
-  playing = false;
-  setPlayIcon(false);
   syncPlaybackStateFromAudioEvent('source-fallback-terminal');
   if (!opts?.silent) {
     showSourceFallbackNotice(

@@ -59,11 +59,7 @@ async function pausePlayback(): Promise<void> {
     setPlayIcon(playing);
     return;
   }
-  playing = false;
-  setPlayIcon(false);
-  hideLoading();
   safePlaybackStep('listen-stats-pause', () => updateListenStatsTick(true));
-  forcePlaybackControlsInteractive();
   safePlaybackStep('sync-pause-state', () => syncPlaybackStateFromAudioEvent('manual-pause'));
   safePlaybackStep('pause-controls-hide', () => scheduleControlsHide(CONTROLS_HIDE_AFTER_PAUSE_MS));
 }
