@@ -77,7 +77,7 @@ var startupAutoplayAttemptCount = 0;
 /** With nothing left of the last queue, the home screen's songs were tried. */
 var startupAutoplayHomeFallbackTried = false;
 /** Why playback waits for the home screen; empty when nothing does. */
-var startupAutoplayHomeQueuedReason = '';
+var startupAutoplayHomeQueuedReason: StartupAutoplayReason | '' = '';
 /** The splash is over. */
 var startupHomeRevealReady = false;
 /** A track is restored and paused: the home screen shows until it plays. */

@@ -13,11 +13,11 @@ function isHomeSignedOut(): boolean {
 }
 
 /** Makes copies of these songs the queue and plays the one at `index`, or the nearest. */
-function playSongsFromHome(songs: Song[], index: number, reason: string, opts: HomePlayOptions = {}) {
+function playSongsFromHome(songs: Song[], index: number, label: string, opts: HomePlayOptions = {}) {
   const { context, scrollCurrent } = opts;
   replaceQueue(songs.map(cloneSong), clampRange(Number(index) || 0, 0, songs.length - 1));
-  safeRenderQueuePanel(reason, scrollCurrent ? { scrollCurrent } : undefined);
-  safeShelfRebuild(reason, true);
+  safeRenderQueuePanel(label, scrollCurrent ? { scrollCurrent } : undefined);
+  safeShelfRebuild(label, true);
   forcePlaybackControlsInteractive();
   return context ? playQueueAt(currentIdx, { manual: true, context }) : playQueueAt(currentIdx);
 }

@@ -62,6 +62,9 @@ const STARTUP_HOME_SONGS_RETRY_MS = 420;
 // The listener's newest choice when start-up autoplay began its job.
 var startupAutoplayQueueChoice = 0;
 
+/** Who asks for the restored music: after a sign-in or a press of the setting, it starts sooner. */
+type StartupAutoplayReason = 'startup' | 'startup-restore' | 'login-status' | 'setting-toggle';
+
 interface LastPlaybackSnapshot {
   version: 1;
   savedAt: number;
@@ -89,7 +92,7 @@ function playbackRestoreSongSnapshot(song: Song): Song {
 }
 
 /** Unless forced, at most every few seconds. Sets `lastPlaybackSnapshotSavedAt`. */
-function saveLastPlaybackSnapshot(force?: boolean, reason = ''): void {
+function saveLastPlaybackSnapshot(force?: boolean, label = ''): void {
   const now = Date.now();
   if (!force && now - lastPlaybackSnapshotSavedAt < SNAPSHOT_SAVE_GAP_MS) return;
   const song = currentCoverSong();
@@ -101,7 +104,7 @@ function saveLastPlaybackSnapshot(force?: boolean, reason = ''): void {
   const snapshot: LastPlaybackSnapshot = {
     version: 1,
     savedAt: now,
-    reason,
+    reason: label,
     currentIdx,
     currentTime: duration ? Math.min(currentTime, duration) : currentTime,
     duration,
@@ -202,7 +205,7 @@ function applyRestoredPlaybackProgressUi(snapshot: LastPlaybackSnapshot): void {
 // ---- Start-up autoplay: when ----
 
 /** True when it will start or waits for the home screen. */
-function queueStartupAutoplayAfterHomeReveal(reason = 'startup'): boolean {
+function queueStartupAutoplayAfterHomeReveal(reason: StartupAutoplayReason = 'startup'): boolean {
   if (!startupAutoplayPreference) return false;
   if (isStartupHomeReadyForAutoplay()) return scheduleStartupAutoplayFromSnapshot(reason);
   startupAutoplayHomeQueuedReason = reason;
@@ -214,12 +217,12 @@ function isStartupHomeReadyForAutoplay(): boolean {
 }
 
 /** The splash calls it when it has made room for the home screen. */
-function markStartupHomeReadyForAutoplay(reason?: string, delay?: number): void {
+function markStartupHomeReadyForAutoplay(label?: string, delay?: number): void {
   startupHomeRevealReady = true;
-  flushStartupAutoplayAfterHomeReveal(reason, delay);
+  flushStartupAutoplayAfterHomeReveal(label, delay);
 }
 
-function flushStartupAutoplayAfterHomeReveal(_reason?: string, delay = 120): boolean {
+function flushStartupAutoplayAfterHomeReveal(_label?: string, delay = 120): boolean {
   const queued = startupAutoplayHomeQueuedReason;
   if (!queued || !startupAutoplayPreference || !isStartupHomeReadyForAutoplay()) return false;
   startupAutoplayHomeQueuedReason = '';
@@ -233,7 +236,7 @@ function flushStartupAutoplayAfterHomeReveal(_reason?: string, delay = 120): boo
 }
 
 /** Starts the one job of this program run. Sets `startupAutoplayAttempted`. */
-function scheduleStartupAutoplayFromSnapshot(reason = 'startup'): boolean {
+function scheduleStartupAutoplayFromSnapshot(reason: StartupAutoplayReason = 'startup'): boolean {
   if (!isStartupHomeReadyForAutoplay()) {
     startupAutoplayHomeQueuedReason = reason;
     return true;
@@ -260,7 +263,7 @@ function canStartupAutoplayRestoredSnapshot(): boolean {
 }
 
 /** Why what was restored can't play; empty when it can, or when there is nothing to say about it. */
-function startupAutoplayUnavailableReason(): string {
+function startupAutoplayUnavailableReason(): '' | 'local-missing' | 'queue-empty' {
   if (!startupAutoplayPreference || startupAutoplayAttempted || !restoredLastPlaybackSnapshot) return '';
   if (currentLocalSong && !playQueue.length) return 'local-missing';
   return playQueue[currentIdx] ? '' : 'queue-empty';
@@ -301,14 +304,14 @@ function startupAutoplayRetryDelay(attempt: number): number {
   return STARTUP_AUTOPLAY_RETRY_DELAYS[attempt] ?? STARTUP_AUTOPLAY_RETRY_DELAYS.at(-1)!;
 }
 
-function scheduleStartupAutoplayRetry(jobId: number, reason = 'retry', delay?: number): boolean {
+function scheduleStartupAutoplayRetry(jobId: number, label = 'retry', delay?: number): boolean {
   clearStartupAutoplayRetryTimer();
   if (!isStartupAutoplayJobCurrent(jobId)) return false;
   if (isStartupAutoplayPlaying()) return true;
   startupAutoplayRetryTimer = setTimeout(
     () => {
       startupAutoplayRetryTimer = 0;
-      runStartupAutoplayAttempt(jobId, reason);
+      runStartupAutoplayAttempt(jobId, label);
     },
     delay ?? startupAutoplayRetryDelay(startupAutoplayAttemptCount),
   );
@@ -329,7 +332,7 @@ function startupAutoplayNextPlayableIndex(): number {
 }
 
 /** Sets `currentIdx`. True when it plays or tries to. */
-function runStartupAutoplayAttempt(jobId: number, reason: string): boolean {
+function runStartupAutoplayAttempt(jobId: number, label: string): boolean {
   if (!isStartupAutoplayJobCurrent(jobId) || !restoredLastPlaybackSnapshot) return false;
   if (isStartupAutoplayPlaying()) {
     finishStartupAutoplayJob(true);
@@ -348,11 +351,11 @@ function runStartupAutoplayAttempt(jobId: number, reason: string): boolean {
   startupAutoplayAttemptCount++;
   currentIdx = idx;
   showRestoredPlaybackControls('startup-autoplay');
-  startStartupAutoplayItem(jobId, reason, replays);
+  startStartupAutoplayItem(jobId, label, replays);
   return true;
 }
 
-async function startStartupAutoplayItem(jobId: number, reason: string, replays: boolean): Promise<void> {
+async function startStartupAutoplayItem(jobId: number, label: string, replays: boolean): Promise<void> {
   try {
     if (replays) await playAudio({ silent: true, startupAutoplay: true });
     else await playQueueAt(currentIdx, { manual: false, startupAutoplay: true });
@@ -364,7 +367,7 @@ async function startStartupAutoplayItem(jobId: number, reason: string, replays: 
     if (!isStartupAutoplayJobCurrent(jobId)) return;
     if (isStartupAutoplayPlaying()) finishStartupAutoplayJob(true);
     else if (startupAutoplayAttemptCount >= STARTUP_AUTOPLAY_MAX_ATTEMPTS) finishStartupAutoplayJob(false);
-    else scheduleStartupAutoplayRetry(jobId, `retry-after-${reason}`);
+    else scheduleStartupAutoplayRetry(jobId, `retry-after-${label}`);
   }, STARTUP_AUTOPLAY_CHECK_MS);
 }
 

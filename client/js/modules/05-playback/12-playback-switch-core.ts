@@ -1,6 +1,11 @@
 // What every track switch and every change of the playing state goes through. `playing` follows the element, never an
 // intention.
 
+/** Why the playing state may have changed: an event of the element, or what the player did to it. */
+type PlaybackStateReason =
+  | ('play' | 'playing' | 'pause' | 'ended' | 'emptied' | 'abort' | 'error')
+  | ('track-switch' | 'manual-pause' | 'source-fallback-terminal');
+
 const MIN_RESUME_SECONDS = 0.35;
 const RESUME_END_MARGIN_SECONDS = 0.45;
 const RESUME_RETRY_MS = 520;
@@ -20,8 +25,8 @@ function pauseCurrentAudioForTrackSwitch(): void {
   syncPlaybackStateFromAudioEvent('track-switch');
 }
 
-/** `reason` is a media event's name, "track-switch", "manual-pause" or "source-fallback-terminal". Sets `playing`. */
-function syncPlaybackStateFromAudioEvent(reason: string): void {
+/** Sets `playing`. */
+function syncPlaybackStateFromAudioEvent(reason: PlaybackStateReason): void {
   updatePlaybackResumePauseMarker(reason);
   playing = isMediaPlaying(audio);
   setPlayIcon(playing);

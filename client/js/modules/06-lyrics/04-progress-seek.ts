@@ -502,7 +502,7 @@ function bindPlaybackProgressEvents(media: HTMLAudioElement | null): void {
   });
 
   const isCurrent = () => media === audio && media.__vorlaneTrackSwitchToken === trackSwitchToken;
-  for (const name of ['play', 'playing', 'pause', 'ended', 'emptied', 'abort', 'error']) {
+  for (const name of ['play', 'playing', 'pause', 'ended', 'emptied', 'abort', 'error'] as const) {
     media.addEventListener(name, () => {
       if (!isCurrent() || (name !== 'emptied' && !playbackMediaMatchesCurrentQueueItem(media))) return;
       if (name === 'ended' && playbackTransitionHasAudibleNextDeck()) return;

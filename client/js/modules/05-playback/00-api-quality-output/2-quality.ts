@@ -164,7 +164,7 @@ function markPlaybackQualityRuntimeCap(
   song: Song | null | undefined,
   provider: string | undefined,
   ceiling: string | undefined,
-  reason = '',
+  label = '',
 ): boolean {
   if (!song || !ceiling) return false;
   const service = normalizePlaybackProvider(provider || songProviderKey(song));
@@ -174,7 +174,7 @@ function markPlaybackQualityRuntimeCap(
   playbackQualityRuntimeCaps[playbackQualityTrackKey(song, service)] = {
     provider: service,
     ceiling: level,
-    reason,
+    reason: label,
     at: Date.now(),
   };
   updatePlaybackQualityUi();

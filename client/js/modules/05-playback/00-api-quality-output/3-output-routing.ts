@@ -261,8 +261,8 @@ function bindAudioOutputMirrorEvents(media: HTMLMediaElement): void {
   for (const type of changes.split(' ')) media.addEventListener(type, () => syncAudioOutputMirrors(type));
 }
 
-/** Makes the mirrors do what the current element does. `reason` only says who asks. */
-function syncAudioOutputMirrors(_reason?: string): void {
+/** Makes the mirrors do what the current element does. */
+function syncAudioOutputMirrors(_label?: string): void {
   const ids = activeAudioOutputMirrorIds();
   for (const id in audioOutputMirrorRuntime) if (!ids.includes(id)) delete audioOutputMirrorRuntime[id];
   const stream = mediaSourceAddress(audio);

@@ -95,9 +95,9 @@ function clearCustomCoverForCurrent() {
   showToast('已恢复默认封面');
 }
 
-function renderChangedCovers(reason: string) {
-  safeRenderQueuePanel(reason, { scrollCurrent: miniQueueOpen });
-  safeShelfRebuild(reason);
+function renderChangedCovers(label: string) {
+  safeRenderQueuePanel(label, { scrollCurrent: miniQueueOpen });
+  safeShelfRebuild(label);
   updateCustomCoverButton();
 }
 

@@ -200,10 +200,10 @@ function detailSongListHtml(songs: Song[], { play, collect, queueNext, about }: 
 }
 
 /** Replaces the queue with a list of the dialog and plays from it. */
-function playDetailSongs(songs: Song[], i: number, reason: string, tag: string, opts?: PlayQueueOptions) {
+function playDetailSongs(songs: Song[], i: number, label: string, tag: string, opts?: PlayQueueOptions) {
   replaceQueue(songs, i);
-  safeRenderQueuePanel(reason);
-  safeShelfRebuild(reason, true);
+  safeRenderQueuePanel(label);
+  safeShelfRebuild(label, true);
   closeTrackDetailModal();
   playQueueAt(i, opts).catch(error => console.warn(tag, error));
 }

@@ -216,9 +216,9 @@ function isLikedPlaylistContext(id: unknown, title?: string, meta?: Partial<Play
 
 // ---- Hearts ----
 
-function refreshLikeControls(reason: string, queueOpts?: { scrollCurrent: boolean }) {
+function refreshLikeControls(label: string, queueOpts?: { scrollCurrent: boolean }) {
   updateLikeButtons();
-  safeRenderQueuePanel(reason, queueOpts);
+  safeRenderQueuePanel(label, queueOpts);
   refreshSearchResultActionStates();
 }
 

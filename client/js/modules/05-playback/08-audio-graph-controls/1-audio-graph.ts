@@ -168,11 +168,11 @@ function disconnectAudioGraphNodes(keepSource = false): void {
 }
 
 /** For a new track, after the old one was paused and before the element gets its source. May replace `audio`. */
-function resetPlaybackAudioGraphForSourceSwitch(reason?: string): void {
+function resetPlaybackAudioGraphForSourceSwitch(label?: string): void {
   if (!audio) return;
   const ownSource = !!source && audioSourceMedia === audio;
   if (ownSource && source!.__vorlaneUsesCapture) {
-    replaceAudioElementForGraphRecovery(reason || 'capture-track-switch', { preservePlayback: false });
+    replaceAudioElementForGraphRecovery(label || 'capture-track-switch', { preservePlayback: false });
     return;
   }
   disconnectAudioGraphNodes(ownSource);
@@ -196,7 +196,7 @@ function resetPlaybackAudioGraphForSourceSwitch(reason?: string): void {
  * Puts a fresh element with the old one's source, position and handlers in its place, and closes the context.
  * The new element loads but doesn't play yet.
  */
-function replaceAudioElementForGraphRecovery(reason?: string, { preservePlayback = true } = {}): boolean {
+function replaceAudioElementForGraphRecovery(label?: string, { preservePlayback = true } = {}): boolean {
   if (!audio) return false;
   const old = audio;
   const address = preservePlayback ? mediaSourceAddress(old) : '';
@@ -228,7 +228,7 @@ function replaceAudioElementForGraphRecovery(reason?: string, { preservePlayback
   }
   media.playbackRate = old.playbackRate || 1; // a new source has just set it back
   applyAudioOutputDevice(media);
-  console.warn('audio graph recovery:', reason || 'unknown');
+  console.warn('audio graph recovery:', label || 'unknown');
   return true;
 }
 
@@ -259,7 +259,7 @@ async function resumeAudioAnalysis(): Promise<void> {
 }
 
 /** Whether the graph is healthy in the end. */
-async function ensurePlaybackAudioGraph(reason?: string): Promise<boolean> {
+async function ensurePlaybackAudioGraph(label?: string): Promise<boolean> {
   if (!audio) return false;
   for (let pass = 0; pass < 2; pass++) {
     if (!audioGraphHealthy()) initAudio();
@@ -268,13 +268,13 @@ async function ensurePlaybackAudioGraph(reason?: string): Promise<boolean> {
     }
   }
   const healthy = audioGraphHealthy();
-  if (!healthy) console.warn('audio graph still unhealthy:', reason || 'playback');
+  if (!healthy) console.warn('audio graph still unhealthy:', label || 'playback');
   return healthy;
 }
 
 // ---- Health watch: a track that runs must be heard by the analysers ----
 
-function schedulePlaybackAnalyserRecovery(reason?: string): void {
+function schedulePlaybackAnalyserRecovery(label?: string): void {
   const serial = ++playbackAnalyserRecoverySerial;
   const token = trackSwitchToken;
   const media = audio;
@@ -286,7 +286,7 @@ function schedulePlaybackAnalyserRecovery(reason?: string): void {
     if (serial !== playbackAnalyserRecoverySerial || token !== trackSwitchToken || !media || media !== audio) return;
     if (media.paused || media.ended || !address || mediaSourceAddress(media) !== address) return;
     if (!audioReady || !analyser || !source) {
-      ensurePlaybackAudioGraph(`analyser-health-missing-${reason || 'playback'}`);
+      ensurePlaybackAudioGraph(`analyser-health-missing-${label || 'playback'}`);
       return;
     }
     const seconds = media.currentTime || 0;
@@ -298,8 +298,8 @@ function schedulePlaybackAnalyserRecovery(reason?: string): void {
       return;
     }
     if (++silentSamples < 2 || source.__vorlaneUsesCapture || !media.captureStream) return;
-    rebuildPlaybackGraphWithCapture(reason || 'silent-after-track-switch');
-    ensurePlaybackAudioGraph(`analyser-health-capture-${reason || 'playback'}`);
+    rebuildPlaybackGraphWithCapture(label || 'silent-after-track-switch');
+    ensurePlaybackAudioGraph(`analyser-health-capture-${label || 'playback'}`);
   };
   for (const delay of ANALYSER_HEALTH_DELAYS) setTimeout(sample, delay);
 }
@@ -324,11 +324,11 @@ function readPlaybackAnalyserSignal(): number {
 }
 
 /** Wires the element's one source to new analysers and a new gain node. */
-function rebuildPlaybackGraphWithCapture(reason?: string): boolean {
+function rebuildPlaybackGraphWithCapture(label?: string): boolean {
   if (!audio?.captureStream || !audioCtx || !source) return false;
   if (source.__vorlaneUsesCapture || audioSourceMedia !== audio) return false;
   disconnectAudioGraphNodes(true);
   const rebuilt = initAudio();
-  if (rebuilt) console.warn('audio analyser reconnected with lifetime media source:', reason || 'silent-graph');
+  if (rebuilt) console.warn('audio analyser reconnected with lifetime media source:', label || 'silent-graph');
   return rebuilt;
 }

@@ -182,7 +182,7 @@ function easeAudioOutputBack(durationMs: number): void {
 // ---- Audibility: playback that stayed near silence after a fade is lifted ----
 
 /** True when it restored the gain. */
-function ensureAudiblePlaybackGain(reason?: string): boolean {
+function ensureAudiblePlaybackGain(label?: string): boolean {
   if (!audio || audio.paused || audio.ended || !mediaSourceAddress(audio)) return false;
   // A fade-out that is waiting for its pause is meant to be silent.
   if (targetVolume <= SILENT_VOLUME || tamskethAutoMixExecuting || audioFadeTimer) return false;
@@ -191,17 +191,17 @@ function ensureAudiblePlaybackGain(reason?: string): boolean {
   if (progressDragState.active || progressDragState.previewHoldUntil > performance.now()) return false;
   if (currentAudioOutputGain() > Math.max(0.004, targetVolume * 0.1)) return false;
   setAudioOutputGainImmediate(targetVolume);
-  console.warn('[AudioFade] restored silent playback gain:', reason || 'playback');
+  console.warn('[AudioFade] restored silent playback gain:', label || 'playback');
   return true;
 }
 
-function scheduleAudioAudibilityRecovery(reason?: string): void {
+function scheduleAudioAudibilityRecovery(label?: string): void {
   clearAudioAudibilityRecoveryTimers();
   if (targetVolume <= SILENT_VOLUME) return;
   const serial = audioFadeSerial;
   const token = trackSwitchToken;
   const check = () => {
-    if (serial === audioFadeSerial && token === trackSwitchToken) ensureAudiblePlaybackGain(reason || 'track-switch');
+    if (serial === audioFadeSerial && token === trackSwitchToken) ensureAudiblePlaybackGain(label || 'track-switch');
   };
   audioAudibilityRecoveryTimers = AUDIBILITY_CHECK_DELAYS.map(delay => setTimeout(check, delay));
 }

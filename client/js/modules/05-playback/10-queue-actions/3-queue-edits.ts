@@ -40,9 +40,9 @@ function queuedIndexOf(song: Song): number {
   return key ? playQueue.findIndex(item => queueItemKey(item) === key) : -1;
 }
 
-function showQueueEdit(reason: string): void {
-  safeRenderQueuePanel(reason);
-  safeShelfRebuild(reason);
+function showQueueEdit(label: string): void {
+  safeRenderQueuePanel(label);
+  safeShelfRebuild(label);
 }
 
 // ---- Play next ----
@@ -117,12 +117,12 @@ function moveQueueIndex(from: number, to: number, opts: QueueReorderOptions = {}
   return true;
 }
 
-function followQueueReorder(reason: string, opts: QueueReorderOptions): void {
+function followQueueReorder(label: string, opts: QueueReorderOptions): void {
   if (opts.renderPanel !== false) {
-    safeRenderQueuePanel(reason, { animate: false, scrollCurrent: false, deferWhenHidden: false });
+    safeRenderQueuePanel(label, { animate: false, scrollCurrent: false, deferWhenHidden: false });
   }
-  if (opts.rebuildShelf !== false) safeShelfRebuild(reason, true);
-  if (opts.persistSnapshot !== false) saveLastPlaybackSnapshot(true, reason);
+  if (opts.rebuildShelf !== false) safeShelfRebuild(label, true);
+  if (opts.persistSnapshot !== false) saveLastPlaybackSnapshot(true, label);
 }
 
 /** Brings a search result to the head of the queue and starts it. */
@@ -193,8 +193,8 @@ function clearQueue(): void {
   followQueueRemoval('clear-queue');
 }
 
-function followQueueRemoval(reason: string): void {
-  showQueueEdit(reason);
+function followQueueRemoval(label: string): void {
+  showQueueEdit(label);
   updateCustomCoverButton();
   updateCustomLyricControls();
   updateEmptyHomeVisibility({ forceLoad: false });

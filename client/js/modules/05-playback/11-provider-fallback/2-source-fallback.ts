@@ -90,11 +90,11 @@ function beginSourceFallbackPlaybackInvocation(opts?: PlayQueueOptions): boolean
   return true;
 }
 
-function cancelSourceFallbackRecovery(reason = 'superseded'): boolean {
+function cancelSourceFallbackRecovery(label = 'superseded'): boolean {
   const recovery = activeSourceFallbackRecovery;
   if (!recovery || recovery.terminal || recovery.completed) return false;
   recovery.cancelled = true;
-  recovery.cancelReason = reason;
+  recovery.cancelReason = label;
   activeSourceFallbackRecovery = null;
   return true;
 }
@@ -388,9 +388,9 @@ function currentQueueIndexOf(song: Song): number {
   return playQueue[currentIdx] && queueItemKey(playQueue[currentIdx]) === queueItemKey(song) ? currentIdx : -1;
 }
 
-function showQueueEditOfFallback(reason: string): void {
-  safeRenderQueuePanel(reason, { scrollCurrent: miniQueueOpen });
-  safeShelfRebuild(reason);
+function showQueueEditOfFallback(label: string): void {
+  safeRenderQueuePanel(label, { scrollCurrent: miniQueueOpen });
+  safeShelfRebuild(label);
 }
 
 /** Puts the song back whose place another service's copy had taken. */

@@ -309,7 +309,7 @@ function resetLyricGlow(): void {
 // ---- The media element ----
 
 /** Leaves the current element (the first time, a new one) silent, wired and ready for a new source. */
-function prepareAudioForNewSource(reason: string): HTMLAudioElement {
+function prepareAudioForNewSource(label: string): HTMLAudioElement {
   if (audio) {
     audioFadeSerial++;
     clearAudioFadeTimers();
@@ -318,14 +318,14 @@ function prepareAudioForNewSource(reason: string): HTMLAudioElement {
     audio = new Audio();
     audio.crossOrigin = 'anonymous';
   }
-  const media = rewireAudioForSource(reason);
+  const media = rewireAudioForSource(label);
   applyVolumeToAudio();
   return media;
 }
 
 /** The graph's reset may replace `audio`, so the element is taken afterwards. */
-function rewireAudioForSource(reason: string): HTMLAudioElement {
-  resetPlaybackAudioGraphForSourceSwitch(reason);
+function rewireAudioForSource(label: string): HTMLAudioElement {
+  resetPlaybackAudioGraphForSourceSwitch(label);
   const media = audio!;
   media.preload = 'auto';
   bindPlaybackProgressEvents(media);

@@ -112,8 +112,8 @@ function albumGaplessDefaultEnabledForContext(context?: { albumKey?: string } | 
 
 // ---- Preparing the next track ----
 
-/** True when the next track is ready to be mixed in. Each track start asks for it. `reason` is a label. */
-async function scheduleAlbumGaplessPreloadForCurrent(token: number, _reason?: string): Promise<boolean> {
+/** True when the next track is ready to be mixed in. Each track start asks for it. */
+async function scheduleAlbumGaplessPreloadForCurrent(token: number, _label?: string): Promise<boolean> {
   const state = albumGaplessState;
   const from = currentIdx;
   const index = from + 1;
@@ -204,8 +204,8 @@ function playAlbumGaplessNextOnEnded(token: number): boolean {
 
 // ---- Letting go of it ----
 
-/** Ends the preparation, under way or ready, and with it a mix. `reason` is a label. */
-function clearAlbumGaplessPreload(_reason?: string): void {
+/** Ends the preparation, under way or ready, and with it a mix. */
+function clearAlbumGaplessPreload(_label?: string): void {
   const { preload } = albumGaplessState;
   albumGaplessState.serial++;
   consumeAlbumGaplessPreload(preload);

@@ -99,8 +99,19 @@ function watchAlbumGaplessTail(token: number): void {
   if (reason) startAlbumGaplessMix(preload, reason, remaining);
 }
 
+/** Why the next track comes in. Only after a silent end does it go on from where its run-up has got to. */
+type AlbumGaplessRelease =
+  | 'tail-silence-preroll-mix'
+  | `tail-${'direct-silence' | 'silence-fast'}-crossmix`
+  | 'boundary-crossmix-reset'
+  | 'crossmix';
+
 /** Why the next track may come in now; '' when it may not. */
-function albumGaplessReleaseReason(preload: AlbumGaplessPreload, media: HTMLMediaElement, remaining: number): string {
+function albumGaplessReleaseReason(
+  preload: AlbumGaplessPreload,
+  media: HTMLMediaElement,
+  remaining: number,
+): AlbumGaplessRelease | '' {
   const now = performance.now();
   const isLong = remaining > ALBUM_GAPLESS_LONG_SILENCE_SECONDS;
   // In a fade-in, the track is quiet by our doing.
@@ -212,12 +223,15 @@ function stopAlbumGaplessPreroll(preload: AlbumGaplessPreload): void {
 // ---- The mix ----
 
 /** Lets the prepared track in. False when it can't come now. */
-function startAlbumGaplessMix(preload: AlbumGaplessPreload | null, reason = 'crossmix', remaining = 0): boolean {
+function startAlbumGaplessMix(
+  preload: AlbumGaplessPreload | null,
+  reason: AlbumGaplessRelease = 'crossmix',
+  remaining = 0,
+): boolean {
   if (!preload || preload.mixPending || preload.mixStarted || albumGaplessState.handoff) return false;
   if (!audio || tamskethAutoMixExecuting || !albumGaplessQueueCanAdvance(currentIdx)) return false;
   preload.mixPending = true;
   preload.releaseReason = reason;
-  // After a silent end, it goes on from where its run-up has got to.
   if (reason !== 'tail-silence-preroll-mix') stopAlbumGaplessPreroll(preload);
   mixAlbumGaplessTracks(preload, audio, remaining);
   return true;
@@ -343,13 +357,13 @@ function albumGaplessEqualPowerEntryProgress(elapsedMs: number, durationMs: numb
 // ---- The hand-over ----
 
 /** Makes the prepared element the current one by way of an ordinary track start. False when it's out of date. */
-function startAlbumGaplessHandoff(preload: AlbumGaplessPreload | null, reason = 'boundary'): boolean {
+function startAlbumGaplessHandoff(preload: AlbumGaplessPreload | null, label = 'boundary'): boolean {
   if (!preload || albumGaplessState.handoff) return false;
   if (!isAlbumGaplessPreloadNext(preload)) {
     dropAlbumGaplessPreload(preload);
     return false;
   }
-  preload.releaseReason = reason;
+  preload.releaseReason = label;
   albumGaplessState.handoff = true;
   consumeAlbumGaplessPreload(preload);
   handOverAlbumGaplessTrack(preload).finally(() => void (albumGaplessState.handoff = false));

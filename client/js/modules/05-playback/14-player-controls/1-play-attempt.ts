@@ -138,18 +138,18 @@ function resumesStalePause({ manual, trackSwitch, resumeRecovery }: PlayAttemptO
 async function requestAudioPlay(media: HTMLAudioElement, token: number, opts: PlayAttemptOptions): Promise<boolean> {
   const early = opts.manual || opts.trackSwitch;
   let request = early ? media.play() : null;
-  let reason = opts.manual ? 'manual' : 'track-switch';
+  let label = opts.manual ? 'manual' : 'track-switch';
   request?.catch(() => {}); // awaited below, unless the attempt ends before
   await applyAudioOutputDevice(media);
   if (!playbackAttemptStillCurrent(media, token)) return false;
   if (!request) {
-    reason = opts.startupAutoplay ? 'startup' : 'auto';
-    await ensurePlaybackAudioGraph(`${reason}-before-play`);
+    label = opts.startupAutoplay ? 'startup' : 'auto';
+    await ensurePlaybackAudioGraph(`${label}-before-play`);
     if (!playbackAttemptStillCurrent(media, token)) return false;
     request = media.play();
     request.catch(() => {});
   }
-  await ensurePlaybackAudioGraph(`${reason}-after-play-request`);
+  await ensurePlaybackAudioGraph(`${label}-after-play-request`);
   await awaitMediaPlayWithTimeout(media, request, token);
   return playbackAttemptStillCurrent(media, token);
 }

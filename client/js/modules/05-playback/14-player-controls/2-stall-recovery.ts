@@ -40,8 +40,7 @@ function currentResumeSeconds(fallback?: number): number {
 
 // ---- Pause marker and long pause ----
 
-/** `reason` is one of `syncPlaybackStateFromAudioEvent`. */
-function updatePlaybackResumePauseMarker(reason: string): void {
+function updatePlaybackResumePauseMarker(reason: PlaybackStateReason): void {
   const record = playbackResumeRecovery;
   const song = playQueue[currentIdx];
   const address = mediaSourceAddress(audio);
@@ -101,7 +100,7 @@ function playbackStallRecoveryTransaction(song: Song): SourceFallbackRecovery | 
 
 /** Starts the current song again, at its position, on a newly resolved address. True when it plays. */
 async function recoverCurrentTrackPlaybackFromFreshUrl(
-  reason: string,
+  label: string,
   opts: { resumeAt?: number; silent?: boolean } = {},
 ): Promise<boolean> {
   const record = playbackResumeRecovery;
@@ -123,7 +122,7 @@ async function recoverCurrentTrackPlaybackFromFreshUrl(
   record.freshUrlAttemptCount = spent + 1;
   record.pending = true;
   record.lastAttemptAt = performance.now();
-  record.lastReason = reason;
+  record.lastReason = label;
   record.serial++;
   clearPlaybackResumeWatchdogs();
   const resumeAt = currentResumeSeconds(opts.resumeAt);
@@ -141,7 +140,7 @@ async function recoverCurrentTrackPlaybackFromFreshUrl(
     if (!sourceFallbackRecoveryIdentityActive(recovery)) return false;
     return giveUp('当前歌曲重新取链后仍无法播放，已停止自动重试。');
   } catch (error) {
-    console.warn('[PlaybackResumeRecovery]', reason, error);
+    console.warn('[PlaybackResumeRecovery]', label, error);
     return sourceFallbackRecoveryIdentityActive(recovery) && giveUp('当前歌曲恢复失败，已停止自动重试。');
   } finally {
     record.pending = false;
@@ -176,7 +175,7 @@ function playbackStallRecoveryOwnerStillCurrent(
 }
 
 /** Replaces the watch under way. An ordinary track start is watched for Qishui songs only. */
-function schedulePlaybackStallRecovery(reason?: string, opts: StallRecoveryOptions = {}): void {
+function schedulePlaybackStallRecovery(label?: string, opts: StallRecoveryOptions = {}): void {
   const media = opts.ownerMedia ?? audio;
   if (!media || media !== audio) return;
   const token = trackSwitchToken;
@@ -218,7 +217,7 @@ function schedulePlaybackStallRecovery(reason?: string, opts: StallRecoveryOptio
     if (!ownerCurrent() || runs()) return;
     const qishuiStart = startStalled();
     const recovered = await recoverCurrentTrackPlaybackFromFreshUrl(
-      qishuiStart ? 'qishui-track-start-stalled' : reason || 'resume-stalled',
+      qishuiStart ? 'qishui-track-start-stalled' : label || 'resume-stalled',
       {
         resumeAt: qishuiStart
           ? qishuiTrackStartResumeSeconds(media, media.currentTime || 0, start)
@@ -231,10 +230,10 @@ function schedulePlaybackStallRecovery(reason?: string, opts: StallRecoveryOptio
   playbackResumeRecovery.timerIds = PLAYBACK_RESUME_STALL_DELAYS.map(delay => setTimeout(check, delay, delay));
 }
 
-async function ensureAudibleGraph(reason: string, failure: string): Promise<void> {
+async function ensureAudibleGraph(label: string, failure: string): Promise<void> {
   try {
-    await ensurePlaybackAudioGraph(reason);
-    ensureAudiblePlaybackGain(reason);
+    await ensurePlaybackAudioGraph(label);
+    ensureAudiblePlaybackGain(label);
   } catch (error) {
     console.warn(failure, error);
   }
@@ -336,20 +335,20 @@ function schedulePausedAudioResumeMaintenance(
   media: HTMLAudioElement,
   address: string,
   token: number,
-  reason: string,
+  label: string,
   opts: StallRecoveryOptions,
 ): void {
   setTimeout(async () => {
     if (!playbackTargetStillRuns(media, address, token)) return;
     try {
       await applyAudioOutputDevice(media);
-      await ensurePlaybackAudioGraph(`${reason}-deferred-graph`);
-      ensureAudiblePlaybackGain(`${reason}-deferred-gain`);
+      await ensurePlaybackAudioGraph(`${label}-deferred-graph`);
+      ensureAudiblePlaybackGain(`${label}-deferred-gain`);
     } catch (error) {
       console.warn('[PlaybackResumeFast] deferred maintenance failed:', error);
     }
     if (!playbackTargetStillRuns(media, address, token)) return;
-    schedulePlaybackAnalyserRecovery(reason);
-    schedulePlaybackStallRecovery(reason, opts);
+    schedulePlaybackAnalyserRecovery(label);
+    schedulePlaybackStallRecovery(label, opts);
   }, 48);
 }

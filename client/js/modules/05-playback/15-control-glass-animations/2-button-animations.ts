@@ -81,7 +81,7 @@ function pulseControlButton(button: HTMLElement, isPlay: boolean): void {
 }
 
 /** Puts every button to rest, without focus. */
-function clearPlayerControlFocusState(reason?: string): void {
+function clearPlayerControlFocusState(label?: string): void {
   try {
     for (const button of controlButtons()) {
       if (document.activeElement === button) button.blur();
@@ -98,6 +98,6 @@ function clearPlayerControlFocusState(reason?: string): void {
       gsap.set(icon, { scale: 1, rotation: 0 });
     }
   } catch (error) {
-    console.warn('[ControlFocusClear]', reason || 'unknown', error);
+    console.warn('[ControlFocusClear]', label || 'unknown', error);
   }
 }

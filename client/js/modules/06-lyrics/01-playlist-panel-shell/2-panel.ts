@@ -53,7 +53,7 @@ function scrollPlaylistPanelToCurrent(): void {
 }
 
 /** True when the panel was open and now slides out; a pinned one stays. */
-function closePlaylistPanelSoft(_reason?: string): boolean {
+function closePlaylistPanelSoft(_label?: string): boolean {
   const panel = playlistPanelElement();
   if (!panel || playlistPanelPinned || !panel.matches('.peek, .show')) return false;
   const closeMs = playlistPanelMotionMs('close');

@@ -113,8 +113,8 @@ function playlistTracksEndpoint(provider: unknown, id: unknown, params: Record<s
   return `${path}?id=${urlPart(id)}${query.join('')}`;
 }
 
-/** The reason is "initial" for the first page, then "warm" or "scroll". True when the page brought songs. */
-async function loadMorePlaylistPanelDetailTracks(reason: string): Promise<boolean> {
+/** The first page, one more for a short list, or the next where the list was scrolled to. True when it brought songs. */
+async function loadMorePlaylistPanelDetailTracks(reason: 'initial' | 'warm' | 'scroll'): Promise<boolean> {
   const state = playlistPanelDetailState;
   const { key, token } = state;
   const initial = reason === 'initial';

@@ -167,7 +167,7 @@ function playlistCatalogHasPendingPages(): boolean {
 }
 
 /** True when the page brought playlists. */
-async function loadPlaylistCatalogProviderPage(provider: string, reason?: string): Promise<boolean> {
+async function loadPlaylistCatalogProviderPage(provider: string, label?: string): Promise<boolean> {
   const sync = playlistCatalogSyncState;
   const entry = sync.providers[provider];
   if (!entry || entry.loading || !entry.hasMore) return false;
@@ -189,7 +189,7 @@ async function loadPlaylistCatalogProviderPage(provider: string, reason?: string
     }
     const count = takePlaylistCatalogPage(provider, entry, reply, isFirst);
     const animate = isFirst && isPlaylistPanelVisibleForRender();
-    rebuildUserPlaylistsFromCatalog({ animate, preserveScroll: !isFirst, reason });
+    rebuildUserPlaylistsFromCatalog({ animate, preserveScroll: !isFirst, reason: label });
     return count > 0;
   } catch (error) {
     if (!isCurrent()) return false;
@@ -200,7 +200,7 @@ async function loadPlaylistCatalogProviderPage(provider: string, reason?: string
     if (replaced) {
       setPlaylistCatalogProviderArray(provider, replaced);
       entry.loaded = entry.total = replaced.length;
-      rebuildUserPlaylistsFromCatalog({ reason });
+      rebuildUserPlaylistsFromCatalog({ reason: label });
     } else if (userPlaylists.length) {
       renderCatalogPlaylists(false);
     }
@@ -231,7 +231,7 @@ function takePlaylistCatalogPage(
 }
 
 /** Keeps the background loading going; true when it has started a page. */
-function requestNextPlaylistCatalogPage(reason = 'background'): boolean {
+function requestNextPlaylistCatalogPage(label = 'background'): boolean {
   const sync = playlistCatalogSyncState;
   const order = ['netease', 'spotify', 'qq', 'kugou', 'qishui'];
   const next = order.find(provider => sync.providers[provider]?.hasMore && !sync.providers[provider].loading);
@@ -239,7 +239,7 @@ function requestNextPlaylistCatalogPage(reason = 'background'): boolean {
     sync.loading = playlistCatalogHasPendingPages();
     return false;
   }
-  loadPlaylistCatalogProviderPage(next, reason).then(() => {
+  loadPlaylistCatalogProviderPage(next, label).then(() => {
     if (sync !== playlistCatalogSyncState) return;
     clearTimeout(sync.timer);
     sync.timer = 0;

@@ -156,10 +156,10 @@ function installPlaylistQueue(
 }
 
 /** Brings a new queue to the panel and the shelf. */
-function showLoadedQueue(reason: string): void {
-  safeRenderQueuePanel(reason, { animate: true, scrollCurrent: true, deferWhenHidden: false });
-  safeSwitchPlaylistTab('queue', reason);
-  safeShelfRebuild(reason, true);
+function showLoadedQueue(label: string): void {
+  safeRenderQueuePanel(label, { animate: true, scrollCurrent: true, deferWhenHidden: false });
+  safeSwitchPlaylistTab('queue', label);
+  safeShelfRebuild(label, true);
   forcePlaybackControlsInteractive();
 }
 
@@ -174,22 +174,22 @@ function playlistQueueCanHydrate(): boolean {
 }
 
 /** Appends the next page; who asks while one is on its way shares it. True when it brought songs. */
-function hydratePlaylistQueueNextPage(reason = 'background'): Promise<boolean> {
+function hydratePlaylistQueueNextPage(label = 'background'): Promise<boolean> {
   const state = queueHydrationState;
   if (!playlistQueueCanHydrate()) return Promise.resolve(false);
   if (state.promise) return state.promise;
-  const page = loadNextPlaylistQueuePage(state, reason);
+  const page = loadNextPlaylistQueuePage(state, label);
   Object.assign(state, { loading: true, promise: page });
   renderHydratedQueue('playlist-queue-hydrate-start');
   return page;
 }
 
 /** Whoever browses a queue stays where they are while its pages come in. */
-function renderHydratedQueue(reason: string): void {
-  safeRenderQueuePanel(reason, { animate: false, scrollCurrent: false });
+function renderHydratedQueue(label: string): void {
+  safeRenderQueuePanel(label, { animate: false, scrollCurrent: false });
 }
 
-async function loadNextPlaylistQueuePage(state: QueueHydrationState, reason: string): Promise<boolean> {
+async function loadNextPlaylistQueuePage(state: QueueHydrationState, label: string): Promise<boolean> {
   const { token, provider, sourceId, playlistId } = state;
   const offset = state.nextOffset || playQueue.length;
   const settle = () => Object.assign(state, { loading: false, promise: null });
@@ -204,7 +204,7 @@ async function loadNextPlaylistQueuePage(state: QueueHydrationState, reason: str
     return count > 0;
   } catch (error) {
     if (!playlistQueueHydrationValid(state, token)) return false;
-    console.warn('[PlaylistQueueHydration]', playlistId, reason, error);
+    console.warn('[PlaylistQueueHydration]', playlistId, label, error);
     state.error = (error as Error)?.message || 'PLAYLIST_QUEUE_PAGE_FAILED';
     state.active = false;
     settle();
@@ -230,14 +230,14 @@ function appendPlaylistQueuePage(state: QueueHydrationState, reply: any, offset:
 
 // ---- What asks for a page ----
 
-function schedulePlaylistQueueHydration(delay?: number, reason = 'background'): boolean {
+function schedulePlaylistQueueHydration(delay?: number, label = 'background'): boolean {
   if (!playlistQueueCanHydrate()) return false;
   const state = queueHydrationState;
   clearTimeout(state.timer);
   state.timer = window.setTimeout(
     () => {
       state.timer = 0;
-      hydratePlaylistQueueNextPage(reason);
+      hydratePlaylistQueueNextPage(label);
     },
     Math.max(0, Number(delay) || 0),
   );
@@ -263,7 +263,7 @@ function retryPlaylistQueueHydration(): boolean {
   return state.active;
 }
 
-function cancelPlaylistQueueHydration(_reason?: string): void {
+function cancelPlaylistQueueHydration(_label?: string): void {
   const state = queueHydrationState;
   clearTimeout(state.timer);
   state.token++;

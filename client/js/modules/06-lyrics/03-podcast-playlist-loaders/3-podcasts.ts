@@ -53,14 +53,14 @@ function reportPodcastFailure(error: unknown, isWanted: () => boolean): void {
 
 async function queuePodcastPrograms(
   programs: Song[],
-  reason: string,
+  label: string,
   title: string,
   autoplay?: boolean,
   startIndex = 0,
 ): Promise<void> {
   const queue = programs.map(cloneSong);
   replaceQueue(queue, startIndex);
-  showLoadedQueue(reason);
+  showLoadedQueue(label);
   if (autoplay) await playQueueAt(startIndex);
   if (queue === playQueue) showToast(`载入: ${title}`);
 }

@@ -138,10 +138,10 @@ function refreshSpotifyLoginStatus(): Promise<ProviderLoginStatus> {
 }
 
 /** Has the backend check the QQ membership anew, though not at every call. */
-async function refreshQQVipStatusNow(reason = 'manual'): Promise<ProviderLoginStatus> {
+async function refreshQQVipStatusNow(label = 'manual'): Promise<ProviderLoginStatus> {
   if (Date.now() - qqLoginStatusLastForcedAt < QQ_FORCED_CHECK_GAP_MS) return qqLoginStatus;
   qqLoginStatusLastForcedAt = Date.now();
-  return refreshQQLoginStatus({ forceVip: true, reason });
+  return refreshQQLoginStatus({ forceVip: true, reason: label });
 }
 
 async function refreshTimedLogin(service: TimedLoginService, query = ''): Promise<ProviderLoginStatus> {
@@ -229,8 +229,8 @@ function startQQLoginStatusAutoRefresh(): void {
   startLoginAutoRefresh('qq', () => refreshQQLoginStatus({ reason: 'auto' }));
   if (qqForegroundChecksBound) return;
   qqForegroundChecksBound = true;
-  const recheck = (reason: string) => {
-    if (!document.hidden && (qqLoginStatus.loggedIn || qqLoginWasLoggedIn)) refreshQQVipStatusNow(reason);
+  const recheck = (label: string) => {
+    if (!document.hidden && (qqLoginStatus.loggedIn || qqLoginWasLoggedIn)) refreshQQVipStatusNow(label);
   };
   window.addEventListener('focus', () => recheck('window-focus'));
   document.addEventListener('visibilitychange', () => recheck('visibility'));
