@@ -41,11 +41,9 @@ interface SongUrlReply {
     message?: string;
     rawMessage?: string;
     missingPlaybackKey?: boolean;
-    [membership: string]: any;
   };
-
-  // What the backend has seen of the account's membership.
-  [membership: string]: any;
+  // The account's: "svip", "vip", "none".
+  vipLevel?: string;
 }
 
 /** Whether the service says that the whole song takes a membership. */
