@@ -1,4 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 import { openPlayer } from './player';
 import { openQueue, song, tone } from './streams';
 
@@ -241,6 +243,19 @@ test('a stream that fails is the user’s to replace when they picked it, else i
   expect(await state(page)).toMatchObject({ name: 'Song 2', playing: true });
 });
 
+test('a press of next that leads to silence is told', async ({ page }) => {
+  await openQueue(page, [song('1'), song('dead'), song('lost')]);
+  await page.route('**/song/url?id=lost*', route => route.abort());
+  expect(await play(page, 0)).toBe(true);
+  const toast = page.locator('#toast.show');
+  const press = (selector: string) =>
+    page.evaluate(selector => document.querySelector<HTMLElement>(selector)!.click(), selector);
+  await press('#next-btn');
+  await expect(toast).toHaveText('播放启动失败，请重新选择歌曲');
+  await press('#next-btn');
+  await expect(toast).toHaveText('播放失败：音频网络请求超时或服务端不可用');
+});
+
 test('a stream that never sends a byte gives way to the next song', async ({ page }) => {
   await openQueue(page, [song('mute'), song('2')]);
   await page.route(/api.audio.*mute/, () => {});
@@ -262,6 +277,32 @@ test('a stream that can’t be had again is told, however quietly it was tried',
   expect(await play(page, 0)).toBe(true);
   await page.route('**/api/audio?*', route => route.fulfill({ status: 404 }));
   await page.evaluate(() => recoverCurrentTrackPlaybackFromFreshUrl('stalled', { silent: true }));
+  expect(await notices(page)).toEqual(['当前没有可用音源']);
+  expect(await state(page)).toMatchObject({ playing: false });
+});
+
+test('a stream that comes back without the place where it broke off is told, too', async ({ page }) => {
+  await openQueue(page, [song('1')]);
+  expect(await play(page, 0, { resumeAt: 12 })).toBe(true);
+  await expect.poll(() => page.evaluate(() => audio!.currentTime)).toBeGreaterThan(12);
+  // Its first five seconds come, and then nothing.
+  const server = createServer((request: any, response: any) => {
+    const from = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0);
+    const range = `bytes ${from}-${tone.length - 1}/${tone.length}`;
+    response.writeHead(206, { 'content-type': 'audio/wav', 'accept-ranges': 'bytes', 'content-range': range });
+    response.write(tone.subarray(from, Math.max(from, 40_000)));
+    response.flushHeaders();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  await page.route('**/api/audio?*', route => route.continue({ url: `http://127.0.0.1:${server.address().port}/` }));
+  const plays = await page.evaluate(() => {
+    const wait = waitForMediaEvent;
+    window.waitForMediaEvent = (media, names, _patience, counts) => wait(media, names, 1500, counts);
+    return recoverCurrentTrackPlaybackFromFreshUrl('stalled', { silent: true });
+  });
+  server.closeAllConnections();
+  server.close();
+  expect(plays).toBe(false);
   expect(await notices(page)).toEqual(['当前没有可用音源']);
   expect(await state(page)).toMatchObject({ playing: false });
 });

@@ -429,6 +429,7 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
     reached = await waitForProgressSeekReady(media, target, serial, SEEK_RETRY_TIMEOUT_MS);
     if (superseded()) return false;
     if (!reached) console.warn('[ProgressSeek] target did not settle before fallback handoff');
+    if (!reached && state.previewClockShouldRun) showToast('这一段还没有载入，请稍后再播放');
   }
   restoreProgressSeekAudio(media, mediaSrc, state.previewClockShouldRun && reached, serial);
   return reached;

@@ -14,6 +14,7 @@ interface PlayQueueOptions {
   qualityOverride?: string;
   preserveHomeState?: boolean;
   context?: PlaybackContext | null;
+  // The caller tells a failure, with `tellUntoldPlayFailure` or in words of its own.
   suppressPlayFailureNotice?: boolean;
   autoRepeat?: boolean;
   skipShuffleOrder?: boolean;
@@ -74,6 +75,8 @@ interface TrackStart extends PlaybackInvocation {
   lyricsRequested: boolean;
 }
 
+// What the newest start would have told of its failure, had its caller not kept it quiet.
+var untoldPlayFailure: (() => void) | null = null;
 // The song of the newest start, whose cover the scene shows. Callers may have moved `currentIdx` on already.
 var newestStartedSong: Song | null = null;
 
@@ -172,6 +175,7 @@ function leavePreviousTrack(start: TrackStart): void {
   if (!opts.preserveHomeState) homeSuppressed = false;
   currentIdx = start.idx;
   trackSwitchToken++;
+  untoldPlayFailure = null;
 
   markPlayPhase(start, 'cancel-previous-track');
   cancelBeatAnalysisTimer();
@@ -355,8 +359,8 @@ function continueAfterTrackEnd(media: HTMLMediaElement, token: number): void {
   media.__vorlaneTamskethEndedRecoveryToken = token; // a transition given up just now mustn't advance once more
   if (playAlbumGaplessNextOnEnded(token)) return;
   setTimeout(() => {
-    if (playMode === 'single') playQueueAt(currentIdx, { autoRepeat: true, suppressPlayFailureNotice: true });
-    else nextTrack();
+    if (playMode !== 'single') return nextTrack();
+    playQueueAt(currentIdx, { autoRepeat: true, suppressPlayFailureNotice: true }).then(tellUntoldPlayFailure);
   }, 0);
 }
 
@@ -382,9 +386,21 @@ async function settleFailedStart(
     const skipOpts = sourceFallbackRecoveryFailureOptions(opts) ?? { playbackOpts: opts };
     return skipFailedQueueItem(start.idx, token, skipMessage, skipOpts);
   }
-  if (opts.suppressPlayFailureNotice) return false;
   const text = playbackFailureToastText(error);
-  showToast(text);
-  showSourceFallbackNotice('播放失败', text);
+  tellPlayFailure(opts, () => {
+    showToast(text);
+    showSourceFallbackNotice('播放失败', text);
+  });
   return false;
+}
+
+function tellPlayFailure(opts: PlayQueueOptions, tell: () => void): void {
+  if (opts.suppressPlayFailureNotice) untoldPlayFailure = tell;
+  else tell();
+}
+
+/** For the last caller of a quiet start: music never ends without a word. */
+function tellUntoldPlayFailure(): void {
+  untoldPlayFailure?.();
+  untoldPlayFailure = null;
 }

@@ -289,6 +289,7 @@ async function replaceSilentTrack(
     const plays =
       (await retryNeteaseSourceMatchPlayback(song, reply, start.idx, token, retryOpts, requestedQuality)) ??
       (await tryAutoPlaybackFallback(song, refusal, start.idx, token, retryOpts));
+    if (!opts.suppressPlayFailureNotice) tellUntoldPlayFailure();
     if (plays !== null) return plays;
   }
   if (provider === 'qq') {
@@ -312,8 +313,10 @@ async function replaceSilentTrack(
     }
   }
   forcePlaybackControlsInteractive();
-  if ((opts.startupAutoplay && !recovery) || opts.suppressPlayFailureNotice) return false;
-  if (opts.manual) showToast('播放启动失败，请重新选择歌曲');
-  else showSourceFallbackNotice('歌曲已载入', '点击播放器中间的播放按钮继续播放。');
+  if (opts.startupAutoplay && !recovery) return false;
+  tellPlayFailure(opts, () => {
+    if (opts.manual) showToast('播放启动失败，请重新选择歌曲');
+    else showSourceFallbackNotice('歌曲已载入', '点击播放器中间的播放按钮继续播放。');
+  });
   return false;
 }

@@ -59,9 +59,11 @@ async function playLocalQueueSong(
   if (!playedStartStillCurrent(start, media, sounds)) return false;
   forcePlaybackControlsInteractive();
   if (!sounds) {
-    if (opts.startupAutoplay || opts.suppressPlayFailureNotice) return false;
-    if (opts.manual) showToast('播放启动失败，请重新选择本地音乐');
-    else showSourceFallbackNotice('本地音乐已载入', '点击播放器中间的播放按钮继续播放。');
+    if (opts.startupAutoplay) return false;
+    tellPlayFailure(opts, () => {
+      if (opts.manual) showToast('播放启动失败，请重新选择本地音乐');
+      else showSourceFallbackNotice('本地音乐已载入', '点击播放器中间的播放按钮继续播放。');
+    });
     return false;
   }
 

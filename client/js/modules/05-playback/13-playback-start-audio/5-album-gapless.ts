@@ -197,7 +197,7 @@ function playAlbumGaplessNextOnEnded(token: number): boolean {
   if (!albumGaplessQueueCanAdvance(currentIdx)) return false;
   const next = currentIdx + 1;
   setTimeout(() => {
-    if (token === trackSwitchToken) playQueueAt(next, ALBUM_GAPLESS_START);
+    if (token === trackSwitchToken) playQueueAt(next, ALBUM_GAPLESS_START).then(tellUntoldPlayFailure);
   }, 0);
   return true;
 }

@@ -403,6 +403,7 @@ function restartAlbumGaplessTrack({ index, media }: AlbumGaplessPreload, outgoin
   emptyMediaElement(media);
   if (owner === media && outgoing && outgoing !== media) emptyMediaElement(outgoing);
   setTimeout(() => {
-    if (token === trackSwitchToken && currentIdx === index && audio === owner) playQueueAt(index, ALBUM_GAPLESS_START);
+    if (token !== trackSwitchToken || currentIdx !== index || audio !== owner) return;
+    playQueueAt(index, ALBUM_GAPLESS_START).then(tellUntoldPlayFailure);
   }, 0);
 }

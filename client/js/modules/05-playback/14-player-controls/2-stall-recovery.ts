@@ -136,7 +136,11 @@ async function recoverCurrentTrackPlaybackFromFreshUrl(
       resumeRecovery: true,
       sourceFallbackRecovery: recovery,
     });
-    if (started === true) return true;
+    if (started === true) {
+      // The stream may have answered and still hold back the place where the music broke off.
+      if (await restartReachesItsPosition()) return true;
+      return settleSourceFallbackTerminal(currentIdx, trackSwitchToken, '当前歌曲的音频数据中断，已停止播放。');
+    }
     if (!sourceFallbackRecoveryIdentityActive(recovery)) return false;
     return giveUp('当前歌曲重新取链后仍无法播放，已停止自动重试。');
   } catch (error) {
@@ -146,6 +150,15 @@ async function recoverCurrentTrackPlaybackFromFreshUrl(
     record.pending = false;
     forcePlaybackControlsInteractive();
   }
+}
+
+/** False when it's still on its way there after the time that a start has. Whatever the listener does meanwhile wins. */
+async function restartReachesItsPosition(): Promise<boolean> {
+  const media = audio;
+  const token = trackSwitchToken;
+  const { commitSerial } = progressDragState;
+  if (!media?.seeking || (await waitForMediaEvent(media, ['seeked'], AUDIO_PLAY_REQUEST_TIMEOUT_MS))) return true;
+  return !playbackAttemptStillCurrent(media, token) || media.paused || commitSerial !== progressDragState.commitSerial;
 }
 
 // ---- Stall watch: has the position moved on? ----

@@ -22,6 +22,7 @@ async function togglePlay(): Promise<void> {
       // After a queue edit, the element may still hold a song that isn't the current one.
       if (!playbackMediaMatchesCurrentQueueItem(audio)) {
         await playQueueAt(currentIdx, { manual: true, suppressPlayFailureNotice: true });
+        tellUntoldPlayFailure();
         return;
       }
     }
@@ -112,6 +113,7 @@ async function startSteppedTrack(manual?: boolean): Promise<void> {
       // The queue is shuffled already: walk it.
       ...(playMode === 'shuffle' && { skipShuffleOrder: true }),
     });
+    tellUntoldPlayFailure();
   } catch (error) {
     console.warn('[TrackStep]', error);
   }
