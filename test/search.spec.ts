@@ -210,8 +210,9 @@ test('earlier searches are kept once each, in whatever form they were stored', a
 
   // Typed and deleted again: nothing is searched.
   const before = asked.length;
-  await box(page).fill('x');
-  await box(page).fill('');
+  await box(page).evaluate((input: HTMLInputElement) => {
+    for (input.value of ['x', '']) input.dispatchEvent(new Event('input', { bubbles: true }));
+  });
   await expect(chips).toHaveCount(3);
   await page.waitForTimeout(250);
   expect(asked).toHaveLength(before);
