@@ -19,16 +19,13 @@ var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId: any;
 
 function applyDesktopLyricsState(..._: unknown[]): void {}
-function applyPodcastDjProfileFromMap(_map: BeatMap): void {}
 function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
   fx.wallpaperMode = false;
   updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
 }
-function cancelLocalBeatAnalysis(..._: unknown[]): void {}
 function chooseWallpaperEngineDirectory(): void {}
 function chooseWallpaperEngineProjectFile(): void {}
-function closeLocalBeatModal(..._: unknown[]): void {}
 function closeLoginModal(..._: unknown[]): void {}
 function closeUpdatePanel(..._: unknown[]): void {}
 function closeUploadTip(..._: unknown[]): void {}
@@ -61,8 +58,6 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
 function notifyDesktopLyricsBeatMapReady(..._: unknown[]): void {}
-/** Asks how to analyse a local file that has no beat map. */
-function openLocalBeatModal(_song: Song, _audioUrl: string): void {}
 function openProviderLogin(..._: unknown[]): void {}
 function openProviderWebLogin(): void {}
 function openUpdatePanel(): void {}
@@ -71,10 +66,8 @@ function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function refreshWallpaperEngineLibrary(): void {}
 function restoreHiddenWallpaperEngineItems(): void {}
-function schedulePodcastDjAnalysis(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function scheduleWallpaperEngineLibraryRender(): void {}
-function selectLocalBeatMode(_mode: string): void {}
 function selectLoginMode(_mode: string): void {}
 function selectLoginProviderNode(_provider: string): void {}
 function sendNeteasePhoneCaptcha(): void {}
@@ -83,7 +76,6 @@ function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
 }
 function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
-function startLocalBeatAnalysis(): void {}
 function startUpdatePreviewDownload(): void {}
 function startVisualGuide(_opts?: { manual?: boolean; source?: string }): void {}
 function startGestureControl(): void {}

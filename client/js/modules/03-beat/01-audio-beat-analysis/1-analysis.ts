@@ -70,11 +70,16 @@ async function makeBeatMap(audioUrl: string, token: number, options: BeatAnalysi
   };
 }
 
-async function downloadTrack(audioUrl: string, superseded: () => boolean): Promise<AudioBuffer | null> {
+async function downloadTrack(
+  audioUrl: string,
+  superseded: () => boolean,
+  beforeDecoding?: () => void,
+): Promise<AudioBuffer | null> {
   const response = await fetch(audioUrl);
   if (superseded()) return null;
   const bytes = await response.arrayBuffer();
   if (superseded() || typeof OfflineAudioContext !== 'function') return null;
+  beforeDecoding?.();
   const context = new AudioContext();
   try {
     const track = await context.decodeAudioData(bytes);

@@ -84,7 +84,9 @@ function localBeatDiskKey(localKey: string | undefined, mode: string): string {
 
 // ---- The chip ----
 
+/** A running analysis of a local file shows the text in its dialog as well. */
 function showBeatChip(text?: string): void {
+  if (localBeatAnalysis.active) setLocalBeatStatus(text || '分析中...', 'warn');
   const chip = document.getElementById('beat-chip');
   if (!chip) return;
   document.getElementById('beat-text')!.textContent = text || '分析节奏…';
