@@ -12,8 +12,10 @@ const fileOf = (key: string) => join(folder, `${createHash('sha256').update(key)
 
 const readMap = (key: string) => readFile(fileOf(key), 'utf8').catch(() => '');
 
-// What the automix needs to know of a stored map.
-export async function storedGrid(key: string): Promise<{ duration?: number; gridStep?: number } | null> {
+// What the automix needs to know of a stored map: its length, its step and its beats, each a row that begins with the time.
+export async function storedGrid(
+  key: string,
+): Promise<{ duration?: number; gridStep?: number; cameraBeats?: number[][] } | null> {
   const text = await readMap(key);
   return text ? JSON.parse(text) : null;
 }

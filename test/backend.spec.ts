@@ -155,3 +155,29 @@ test('a long playlist comes page by page, and keeps what is added', async ({ req
   const { tracks } = await get('/api/playlist/tracks', { id: playlist.id, limit: 200 });
   expect(tracks.map(({ name }: { name: string }) => name)).toEqual(['Slow Light']);
 });
+
+test('two songs cross on a bar, after the last word of one and before the first of the other', async ({ request }) => {
+  const { get, post } = listener(request, 'mixer');
+  const song = await find(request, '月光港');
+  const { lyric } = await get('/api/lyric', { id: song.id });
+  // A song that only its beat map tells of: two beats a second from 0.3 s on.
+  const cameraBeats = Array.from({ length: 400 }, (_, index) => [0.3 + index / 2, 0.8]);
+  await post('/api/beatmap/cache', { key: 'qq:mixer', map: { v: 1, duration: 200, gridStep: 0.5, cameraBeats } });
+  const plan = async (fromKey: string, fromLrc: string, toKey: string, toLrc: string) => {
+    const answer = await post('/api/tamsketh/transition', { fromKey, fromLrc, toKey, toLrc, maxEntryTime: 32 });
+    expect(answer).toMatchObject({ ok: true, chosen: { evaluation: { risks: [] } } });
+    return answer.chosen;
+  };
+
+  const words = '[00:00.00]Ada\n[00:12.00]first\n[02:50.00]next to last\n[02:54.00]last';
+  const away = await plan('qq:mixer', words, `song:${song.id}`, lyric);
+  expect(away.exit.time).toBeGreaterThanOrEqual(177);
+  expect((away.exit.time - 0.3) % 2).toBeCloseTo(0);
+  expect(away.exit.time + away.recipeCandidate.fadeSec).toBeLessThan(200);
+
+  const back = await plan(`song:${song.id}`, lyric, 'qq:mixer', words);
+  expect(back.entry.time + back.recipeCandidate.fadeSec).toBeLessThanOrEqual(12);
+  expect(back.exit.time + back.recipeCandidate.fadeSec).toBeLessThan(song.duration / 1000);
+  const unknown = { fromKey: 'qq:nobody', toKey: 'qq:mixer' };
+  expect(await post('/api/tamsketh/transition', unknown)).toMatchObject({ ok: false });
+});
