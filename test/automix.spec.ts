@@ -82,34 +82,35 @@ function meterOutput() {
 const quietest = 0.25;
 const loudest = 0.4;
 
-test('one song passes into the next in step, and nobody hears a gap or both at once', async ({ page }) => {
+test('each song passes into the next in step, and nobody hears a gap or both at once', async ({ page }) => {
   const asked = await openMix(page);
-  await jumpToTransition(page);
-  const mix = await page.evaluate(async () => {
-    const incoming = tamskethAutoMixPreparedAudio!;
-    const outgoing = audio!;
-    const sleep = () => new Promise(done => setTimeout(done, 100));
-    await new Promise(done => setTimeout(done, 800)); // the jump was heard
-    let [least, most, behind] = [1, 0, 1];
-    while (currentIdx === 0 || tamskethAutoMixExecuting) {
-      if (outgoing.currentTime > 13 && audio === outgoing) {
-        behind = outgoing.currentTime - 12 - (incoming.currentTime - 3);
+  for (const next of [1, 2]) {
+    await jumpToTransition(page);
+    const mix = await page.evaluate(async from => {
+      const incoming = tamskethAutoMixPreparedAudio!;
+      const outgoing = audio!;
+      await new Promise(done => setTimeout(done, 800)); // the jump was heard
+      let [least, most, behind] = [1, 0, 1];
+      while (currentIdx === from || tamskethAutoMixExecuting) {
+        const position = outgoing.currentTime;
+        if (position > 13 && audio === outgoing) behind = position - 12 - (incoming.currentTime - 3);
+        const [low, high] = outputLevels();
+        least = Math.min(least, low);
+        most = Math.max(most, high);
+        await new Promise(done => setTimeout(done, 100));
       }
-      const [low, high] = outputLevels();
-      least = Math.min(least, low);
-      most = Math.max(most, high);
-      await sleep();
-    }
-    return { least, most, behind, adopted: audio === incoming, index: currentIdx, from: audio!.currentTime };
-  });
-  expect(mix).toMatchObject({ adopted: true, index: 1 });
-  expect(mix.least).toBeGreaterThan(quietest);
-  expect(mix.most).toBeLessThan(loudest);
-  expect(Math.abs(mix.behind)).toBeLessThan(0.03);
-  expect(mix.from).toBeGreaterThan(6);
-  expect(asked).toEqual(['1', '2']);
-  await expect(page.locator('#tamsketh-feedback')).toHaveClass('show');
-  await expect(page.locator('#tamsketh-feedback-meta')).toHaveText('Song 1 → Song 2');
+      scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, 0);
+      return { least, most, behind, adopted: audio === incoming, index: currentIdx, from: audio!.currentTime };
+    }, next - 1);
+    expect(mix).toMatchObject({ adopted: true, index: next });
+    expect(mix.least).toBeGreaterThan(quietest);
+    expect(mix.most).toBeLessThan(loudest);
+    expect(Math.abs(mix.behind)).toBeLessThan(0.03);
+    expect(mix.from).toBeGreaterThan(6);
+    await expect(page.locator('#tamsketh-feedback')).toHaveClass('show');
+    await expect(page.locator('#tamsketh-feedback-meta')).toHaveText(`Song ${next} → Song ${next + 1}`);
+  }
+  expect(asked.slice(0, 3)).toEqual(['1', '2', '3']);
 });
 
 // What a listener may do in the middle of it, and which song must play afterwards.

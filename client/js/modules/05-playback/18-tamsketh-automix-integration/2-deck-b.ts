@@ -35,7 +35,7 @@ const TAMSKETH_BEATMIX_HEADROOM = 0.16;
 /** Deck B gets in step by its speed, which nobody hears while it's this quiet. Further off, it's left as it is. */
 const TAMSKETH_QUIET_PROGRESS = 0.2;
 const TAMSKETH_FARTHEST_STEP_SECONDS = 0.5;
-/** A deck B whose stream has run dry for so long is given up. */
+/** A stream that has run dry for so long counts as ended. */
 const TAMSKETH_STALL_MS = 600;
 
 /** Deck B, until the player takes it over. */
@@ -273,8 +273,8 @@ async function runTamskethTimeline(
 }
 
 /**
- * Follows deck A's position, so that a stall holds the fade and deck A's end completes it. Completes with whether it came
- * to its end.
+ * Follows deck A's position, so that a short stall holds the fade and deck A's end completes it. Completes with whether
+ * it came to its end.
  */
 function tamskethRunEqualPowerCrossfade(
   pending: PendingTransition,
@@ -292,7 +292,8 @@ function tamskethRunEqualPowerCrossfade(
   // Deck A fades from where it is.
   const outgoingShare = clamp01(currentAudioOutputGain() / Math.max(AUDIO_SILENCE_GAIN, targetVolume));
   const depth = pending.mixType === 'beatmix' ? TAMSKETH_BEATMIX_HEADROOM : TAMSKETH_HEADROOM;
-  let stalledSince = 0;
+  const hasOutgoingRunDry = watchTamskethStream(outgoing);
+  const hasIncomingRunDry = watchTamskethStream(media);
 
   return new Promise(resolve => {
     const finish = (completed: boolean) => {
@@ -303,15 +304,12 @@ function tamskethRunEqualPowerCrossfade(
       resolve(completed);
     };
     const step = () => {
-      const now = performance.now();
-      const hasStalled = media.readyState > 0 && media.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
-      stalledSince = hasStalled ? stalledSince || now : 0;
-      const isMute = media.ended || media.error || (hasStalled && now - stalledSince > TAMSKETH_STALL_MS);
-      if (serial !== tamskethMediaFadeSerial || isMute || now >= deadline) return finish(false);
+      if (serial !== tamskethMediaFadeSerial || performance.now() >= deadline) return finish(false);
+      if (hasIncomingRunDry()) return finish(false);
       if (!tamskethTransitionStillCurrent(pending, context)) return finish(false);
 
       const position = (outgoing.currentTime || fadeStart) - fadeStart;
-      const hasEnded = outgoing.ended || outgoing.duration - outgoing.currentTime <= 0.025;
+      const hasEnded = hasOutgoingRunDry() || outgoing.duration - outgoing.currentTime <= 0.025;
       const progress = hasEnded ? 1 : clamp01((position * 1000) / duration);
       const behind = pending.bFadeStart + position - media.currentTime;
       keepTamskethDeckInStep(media, progress < TAMSKETH_QUIET_PROGRESS ? behind : 0);
@@ -333,6 +331,17 @@ function tamskethRunEqualPowerCrossfade(
     tamskethMediaFadeFrame = requestAnimationFrame(onFrame);
     tamskethMediaFadeTimer = window.setInterval(step, TAMSKETH_FADE_STEP_MS);
   });
+}
+
+/** Says, asked again and again, whether the element has come to an end of its sound, whatever the reason. */
+function watchTamskethStream(media: HTMLMediaElement): () => boolean {
+  let drySince = 0;
+  return () => {
+    const now = performance.now();
+    const isDry = media.readyState > 0 && media.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
+    drySince = isDry ? drySince || now : 0;
+    return media.ended || !!media.error || (isDry && now - drySince > TAMSKETH_STALL_MS);
+  };
 }
 
 /** A seek takes deck B some time, which it makes up for in steps of five percent. */

@@ -197,10 +197,7 @@ function recoverTamskethAutoMixEndedOutgoing(
 // ---- Resets ----
 
 /** Ends what is prepared or under way. The hand-over's own reset preserves both. */
-function resetTamskethAutoMix(
-  reason = 'idle',
-  { preservePreparedAudio = false, preserveExecution = false } = {},
-): void {
+function resetTamskethAutoMix(reason = '', { preservePreparedAudio = false, preserveExecution = false } = {}): void {
   const context = tamskethActiveTransitionContext;
   const restores = !!context && !TAMSKETH_RESETS_WITHOUT_RESTORE.includes(reason) && isTamskethOutgoingCurrent(context);
   tamskethTransitionGeneration++;
@@ -213,6 +210,6 @@ function resetTamskethAutoMix(
     tamskethAutoMixExecuting = false;
     tamskethActiveTransitionContext = null;
   }
-  tamskethAutoMix?.reset(reason);
-  updateTamskethAutoMixUi(reason);
+  tamskethAutoMix?.reset(reason || 'reset');
+  updateTamskethAutoMixUi(reason || 'idle');
 }
