@@ -1,16 +1,22 @@
 // The tempo tracker: finds the beats of a whole song in its sound, mixed down to one channel. It listens for rises in
 // three registers, sees at which tempo they repeat, and lays the path of beats through the song that meets most of them.
 // Loaded as a script of its own, since it runs on a worker thread.
-export {};
+//
+// The Fourier transform is a library's. That library tracks beats, too, but takes five times as long and, on some 200
+// songs, followed a wrong tempo or the notes between the beats twice as often.
+import FFT from 'music-tempo/dist/node/FFT.js';
+
 declare global {
   /** `tempo` in beats a minute, `beats` in seconds; 0 and none for silence. */
   var trackTempo: (mono: Float32Array, sampleRate: number) => { tempo: number; beats: number[] };
 }
 
-/** Rises of the sound, frame by frame: the whole of it, the kick drum's register, the snare's body, its rattle. */
+/** Rises of the sound, frame by frame: the whole of it, and its registers from the kick drum to the snare's rattle. */
 interface Rises {
   all: Float32Array;
   low: Float32Array;
+  /** The lower part of `mid`, where drums have their body. */
+  body: Float32Array;
   mid: Float32Array;
   high: Float32Array;
   frameSec: number;
@@ -24,6 +30,7 @@ const WINDOW = 512;
 const RISE_FRAMES = 2;
 /** Upper ends of the registers in hertz. */
 const LOW_END = 160;
+const BODY_END = 400;
 const MID_END = 1000;
 const HIGH_END = 4500;
 
@@ -37,7 +44,7 @@ const LONGEST_TOLD_BEAT = 1.02;
 
 // What a path of beats pays, in units of a usual rise: for a gap off its tempo (times the square of the share), for a
 // step to the next tempo, and for two kicks or two snares in a row.
-const UNEVEN_COST = 2000;
+const UNEVEN_COST = 4000;
 const UNEVEN_REACH = 0.03;
 const TEMPO_COST = 10;
 const SLIP_COST = 20;
@@ -53,7 +60,8 @@ globalThis.trackTempo = (mono, sampleRate) => {
   const snares = blend([mid, 1], [all, 0.3], [high, 0.8]);
   const path = onsets.some(value => value > 0) ? followBeats(onsets, kicks, snares, frameSec) : [];
   if (path.length < 8) return { tempo: 0, beats: [] };
-  const frames = thinBeats(path, kicks, rises.all, frameSec);
+  const onBeat = chooseHalf(path, evenOut(rises.body, frameSec), all, rises.all, frameSec);
+  const frames = thinBeats(onBeat, kicks, rises.all, frameSec);
   const beats = frames.map(frame => placeBeat(onsets, frame) * frameSec);
   return { tempo: 60 / medianOf(beats.slice(1).map((beat, i) => beat - beats[i])), beats };
 };
@@ -87,12 +95,14 @@ function hearRises(mono: Float32Array, sampleRate: number): Rises {
     return hz < LOW_END ? 'low' : hz < MID_END ? 'mid' : hz < HIGH_END ? 'high' : 'all';
   });
 
+  const inBody = registerOf.map((register, band) => register === 'mid' && edges[band + 1] * lineHz < BODY_END * 1.06);
+
   const curve = () => new Float32Array(frames);
-  const rises: Rises = { all: curve(), low: curve(), mid: curve(), high: curve(), frameSec: hop / rate };
-  const spectrum = new Spectrum(WINDOW);
+  const rises: Rises = { all: curve(), low: curve(), body: curve(), mid: curve(), high: curve(), frameSec: hop / rate };
+  const readSpectrum = spectrumReader();
   const recent = Array.from({ length: RISE_FRAMES + 1 }, () => new Float32Array(bands));
   for (let frame = 0; frame < frames; frame++) {
-    const lines = spectrum.read(sound, frame * hop - WINDOW / 2);
+    const lines = readSpectrum(sound, frame * hop - WINDOW / 2);
     const levels = recent[frame % recent.length];
     const before = recent[(frame + 1) % recent.length];
     for (let band = 0; band < bands; band++) {
@@ -103,76 +113,26 @@ function hearRises(mono: Float32Array, sampleRate: number): Rises {
       if (rise <= 0 || frame < RISE_FRAMES) continue;
       rises.all[frame] += rise;
       if (registerOf[band] !== 'all') rises[registerOf[band]][frame] += rise;
+      if (inBody[band]) rises.body[frame] += rise;
     }
   }
   return rises;
 }
 
-/** Magnitudes of a piece of sound. Real samples are taken in pairs, so that a transform of half the size does. */
-class Spectrum {
-  private readonly half: number;
-  private readonly shape: Float64Array;
-  private readonly order: Uint16Array;
-  private readonly cos: Float64Array;
-  private readonly sin: Float64Array;
-  private readonly re: Float64Array;
-  private readonly im: Float64Array;
-  private readonly lines: Float64Array;
-
-  constructor(size: number) {
-    const half = (this.half = size / 2);
-    const bits = Math.log2(half);
-    this.shape = Float64Array.from({ length: size }, (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * (i + 0.5)) / size));
-    this.order = Uint16Array.from({ length: half }, (_, i) => {
-      let reversed = 0;
-      for (let bit = 0; bit < bits; bit++) if ((i >> bit) & 1) reversed |= half >> (bit + 1);
-      return reversed;
-    });
-    this.cos = Float64Array.from({ length: half }, (_, i) => Math.cos((2 * Math.PI * i) / size));
-    this.sin = Float64Array.from({ length: half }, (_, i) => -Math.sin((2 * Math.PI * i) / size));
-    this.re = new Float64Array(half);
-    this.im = new Float64Array(half);
-    this.lines = new Float64Array(half);
-  }
-
-  /** The result is overwritten by the next call. Outside the sound is silence. */
-  read(sound: Float32Array, start: number): Float64Array {
-    const { half, shape, order, cos, sin, re, im, lines } = this;
-    for (let i = 0; i < half; i++) {
-      const at = start + 2 * i;
-      re[order[i]] = (sound[at] || 0) * shape[2 * i];
-      im[order[i]] = (sound[at + 1] || 0) * shape[2 * i + 1];
-    }
-    for (let size = 2; size <= half; size *= 2) {
-      const stride = (2 * half) / size;
-      for (let block = 0; block < half; block += size) {
-        for (let i = 0; i < size / 2; i++) {
-          const a = block + i;
-          const b = a + size / 2;
-          const c = cos[i * stride];
-          const s = sin[i * stride];
-          const turnedRe = re[b] * c - im[b] * s;
-          const turnedIm = re[b] * s + im[b] * c;
-          re[b] = re[a] - turnedRe;
-          im[b] = im[a] - turnedIm;
-          re[a] += turnedRe;
-          im[a] += turnedIm;
-        }
-      }
-    }
-    // Parts the spectra of the even and the odd samples and puts them together.
-    for (let line = 1; line < half; line++) {
-      const mirror = half - line;
-      const evenRe = (re[line] + re[mirror]) / 2;
-      const evenIm = (im[line] - im[mirror]) / 2;
-      const oddRe = (im[line] + im[mirror]) / 2;
-      const oddIm = (re[mirror] - re[line]) / 2;
-      const sumRe = evenRe + oddRe * cos[line] - oddIm * sin[line];
-      const sumIm = evenIm + oddRe * sin[line] + oddIm * cos[line];
-      lines[line] = Math.sqrt(sumRe * sumRe + sumIm * sumIm);
-    }
+/** Reads the magnitudes of a window of sound, silence outside it. Each call overwrites the last result. */
+function spectrumReader() {
+  const shape = Float64Array.from(
+    { length: WINDOW },
+    (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * (i + 0.5)) / WINDOW),
+  );
+  const lines = new Float64Array(WINDOW);
+  const imaginary = new Float64Array(WINDOW);
+  return (sound: Float32Array, start: number) => {
+    for (let i = 0; i < WINDOW; i++) lines[i] = (sound[start + i] || 0) * shape[i];
+    imaginary.fill(0);
+    FFT.getSpectrum(lines, imaginary);
     return lines;
-  }
+  };
 }
 
 /** Takes away what sounds all the time and brings quiet passages up towards loud ones; a usual peak is 2 or 3. */
@@ -316,6 +276,30 @@ function followBeats(onsets: Float32Array, kicks: Float32Array, snares: Float32A
     frame -= back >> 8;
     state = back & 255;
   }
+}
+
+/**
+ * Notes between the beats can be as regular as the beats. But music sets in and grows on a beat, and drums sound fullest
+ * there: where both rather speak for the places between, the path moves to them.
+ */
+function chooseHalf(path: number[], body: Float32Array, all: Float32Array, rises: Float32Array, frameSec: number) {
+  const span = Math.round(1.5 / frameSec);
+  const sums = runningSum(rises);
+  const faint = (0.03 * sums[rises.length]) / rises.length;
+  const growths = all.map((value, frame) => {
+    const from = Math.max(0, frame - span);
+    const until = Math.min(rises.length, frame + span);
+    const before = (sums[frame] - sums[from]) / Math.max(1, frame - from);
+    const after = (sums[until] - sums[frame]) / (until - frame);
+    return Math.max(0, value) * Math.max(0, Math.log((after + faint) / (before + faint))) ** 2;
+  });
+  const between = path.slice(1).map((frame, i) => (frame + path[i]) >> 1);
+  const peaks = (curve: Float32Array, frames: number[]) =>
+    frames.reduce((sum, frame) => sum + Math.max(...curve.subarray(Math.max(0, frame - 2), frame + 3)), 0) /
+    frames.length;
+  const [grown, grownBetween] = [path, between].map(frames => peaks(growths, frames));
+  const fuller = peaks(body, path) - peaks(body, between);
+  return fuller + (0.8 * (grown - grownBetween)) / (grown + grownBetween || 1) < 0 ? between : path;
 }
 
 // ---- Telling ----
