@@ -57,7 +57,7 @@ const mediaToken = newId(48);
 let manualRoots = [{ id: 'hand-added', name: 'D:\\Wallpapers' }];
 
 const count = (test: (project: Project) => unknown) => projects.filter(test).length;
-const library = async () => ({
+const library = async (_wish?: { force: boolean }) => ({
   ok: true,
   projects: projects.map(({ broken, ...project }) => ({
     ...project,

@@ -24,8 +24,6 @@ function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome>
   updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
 }
-function chooseWallpaperEngineDirectory(): void {}
-function chooseWallpaperEngineProjectFile(): void {}
 function closeLoginModal(..._: unknown[]): void {}
 function closeUpdatePanel(..._: unknown[]): void {}
 function closeUploadTip(..._: unknown[]): void {}
@@ -64,9 +62,9 @@ function openUpdatePanel(): void {}
 function openWallpaperEngineLibrary(): void {}
 function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
-function refreshWallpaperEngineLibrary(): void {}
-function restoreHiddenWallpaperEngineItems(): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
+function renderWallpaperEngineLibrary(_keepLimit?: boolean): void {}
+function renderWallpaperEngineManualRoots(): void {}
 function scheduleWallpaperEngineLibraryRender(): void {}
 function selectLoginMode(_mode: string): void {}
 function selectLoginProviderNode(_provider: string): void {}
@@ -90,3 +88,4 @@ function toggleFullscreen(..._: unknown[]): void {}
 function toggleQQCookiePanel(): void {}
 function updateLoginNodeGraphUi(..._: unknown[]): void {}
 function updateLoginProviderUi(..._: unknown[]): void {}
+function updateWallpaperEngineLibraryStatus(_snapshot?: WallpaperEngineLibrarySnapshot | null, _error?: string): void {}

@@ -50,6 +50,12 @@ const CURRENT_FX_AUTOSAVE_SCHEMA = 'current-fx-autosave-v2';
 /** The numbering of the presets: older records had another one. */
 const VISUAL_PRESET_SCHEMA = 'skull-preset-v2';
 
+/** JSON: the wallpaper behind the player. See `WallpaperEngineSelection`. */
+const WALLPAPER_ENGINE_SELECTION_STORE_KEY = 'vorlane-wallpaper-engine-selection-v1';
+// JSON: lists of project ids.
+const WALLPAPER_ENGINE_FAVORITES_STORE_KEY = 'vorlane-wallpaper-engine-favorites-v1';
+const WALLPAPER_ENGINE_HIDDEN_STORE_KEY = 'vorlane-wallpaper-engine-hidden-v1';
+
 /** The phone shell's client id. */
 const VORLANE_ANDROID_CLIENT_ID_STORE_KEY = 'vorlane-android-client-id-v8';
 /** Set once the shell's first clean-up of old sign-ins is done. */
