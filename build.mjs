@@ -94,6 +94,26 @@ const buildStyles = () =>
     external: ['*.png', '*.svg', '*.webp'],
   });
 
+// The page in the workshop preset's frame: a plain script that feeds the wallpaper, and the wallpaper itself.
+const buildWorkshop = async () => {
+  const bridge = [
+    'js/modules/00-state/04-fx-defaults/2-numbers-and-colours.ts',
+    'sonic-workshop-preset/1-messages.ts',
+    'sonic-workshop-preset/2-colours.ts',
+    'workshop/vorlane-bridge.ts',
+  ];
+  const scripts = await Promise.all(bridge.map(path => toScript(join(client, path))));
+  await write(join(dist, 'workshop/vorlane-bridge.js'), scripts.join('\n'));
+  for (const file of ['workshop/vorlane-bridge.html', 'workshop/project.json']) {
+    await cp(join(client, file), join(dist, file));
+  }
+  await bundle({
+    entryPoints: { wallpaper: join(client, 'workshop/wallpaper/main.ts') },
+    format: 'esm',
+    outdir: join(dist, 'workshop'),
+  });
+};
+
 const buildPrograms = async () => {
   const hosts = (await readdir(join(root, 'hosts'))).filter(name => name.endsWith('.ts') && !name.endsWith('.d.ts'));
   await Promise.all([
@@ -128,4 +148,4 @@ const buildPrograms = async () => {
 };
 
 await Promise.all([dist, local].map(folder => rm(folder, { recursive: true, force: true })));
-await Promise.all([buildModules(), buildPage(), buildLibraries(), buildStyles(), buildPrograms()]);
+await Promise.all([buildModules(), buildPage(), buildLibraries(), buildStyles(), buildWorkshop(), buildPrograms()]);
