@@ -1,4 +1,30 @@
-// The wallpaper's entry: installs what its page expects of it and mounts into the root element.
+// The wallpaper's entry: mounts it, and gives the page what it feeds it through.
+import { audioAnalyzer } from './analyser';
+import { WallpaperApp } from './app';
+import type { Media } from './card';
+import type { Delivery } from './settings';
 import './wallpaper.css';
 
-document.getElementById('root')!.textContent = '';
+/** What the page may offer. Opened alone, the wallpaper does without. */
+interface WallpaperPage {
+  wallpaperRegisterAudioListener?(listener: (samples: number[]) => void): void;
+  __mediaState?: Media & { _callbacks: ((media: Media) => void)[] };
+  wallpaperReady?(): void;
+}
+const page: WallpaperPage = window;
+
+const app = new WallpaperApp(document.getElementById('root')!);
+if (page.__mediaState) {
+  app.setMedia(page.__mediaState);
+  page.__mediaState._callbacks.push(media => app.setMedia(media));
+}
+page.wallpaperRegisterAudioListener?.(samples => audioAnalyzer.setWallpaperAudioData(samples));
+Object.assign(window, {
+  wallpaperPropertyListener: {
+    applyUserProperties: (delivery: Delivery) => app.applyWallpaperProperties(delivery),
+    applyGeneralProperties: ({ fps }: Delivery) => {
+      if (fps !== undefined) app.fpsLimit = Number(fps.value ?? fps);
+    },
+  },
+});
+page.wallpaperReady?.();

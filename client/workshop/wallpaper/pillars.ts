@@ -1,0 +1,360 @@
+// The pillar field: one box, drawn once for each pillar. How high each stands is worked out first, into a small picture
+// with one pixel a pillar; the pillars' corners only look it up.
+import {
+  BoxGeometry,
+  Color,
+  DoubleSide,
+  HalfFloatType,
+  InstancedBufferGeometry,
+  Mesh,
+  ShaderMaterial,
+  Vector2,
+  WebGLRenderTarget,
+  type WebGLRenderer,
+} from 'three';
+import { FullScreenQuad } from 'three/addons/postprocessing/Pass.js';
+
+/** Half the field's side. */
+export const HALF_EXTENT = 84;
+export const RIPPLE_COUNT = 10;
+
+/** A ring that runs outwards on the ground. */
+export interface Ripple {
+  pos: Vector2;
+  /** When it started, on the scene's clock. */
+  time: number;
+  strength: number;
+  isActive: 0 | 1;
+  /** 1: a meteor's, narrow, fast and white. */
+  rippleType: 0 | 1;
+}
+
+export function makeFieldUniforms() {
+  const number = (value = 0) => ({ value });
+  const color = () => ({ value: new Color() });
+  return {
+    uTime: number(),
+    uSubBass: number(),
+    uBass: number(),
+    uLowMid: number(),
+    uMid: number(),
+    uHighMid: number(),
+    uSmoothness: number(),
+    uDensity: number(),
+    uEnergy: number(),
+    uPresence: number(),
+    uBrilliance: number(),
+    uAir: number(),
+    uWarmth: number(),
+    uBrightness: number(),
+    uSharpness: number(),
+    uIdleWave: number(),
+    uAudioIntensity: number(1),
+    uResponseRange: number(1),
+    uHalfExtent: number(HALF_EXTENT),
+    uRipples: {
+      value: Array.from({ length: RIPPLE_COUNT }, (): Ripple => ({
+        pos: new Vector2(),
+        time: -100,
+        strength: 0,
+        isActive: 0,
+        rippleType: 0,
+      })),
+    },
+    uBaseColor1: color(),
+    uBaseColor2: color(),
+    uCoolCore: color(),
+    uCoolEdge: color(),
+    uWarmCore: color(),
+    uWarmEdge: color(),
+    uRippleColor: color(),
+    uPeakColor: color(),
+    uGlowIntensity: number(1),
+    uPeakEnabled: number(1),
+    uPeakIntensity: number(1),
+    // Pillars a side, and what `RELIEF_SHADER` says of each.
+    uGridSize: number(1),
+    uRelief: { value: null as WebGLRenderTarget['texture'] | null },
+  };
+}
+export type FieldUniforms = ReturnType<typeof makeFieldUniforms>;
+
+const TOOLBOX = `
+uniform float uHalfExtent;
+uniform int uGridSize;
+
+vec2 ground(ivec2 cell) {
+  return vec2(cell) * (2.0 * uHalfExtent / float(uGridSize)) - uHalfExtent;
+}
+
+// Each pillar's own number, 0..1.
+float hash(vec2 p) {
+  return fract(sin(dot(p, vec2(12.9898, 78.233))) * 43758.5453123);
+}
+
+// As smoothstep, which needn't know how to fall: from 0 at a to 1 at b, wherever b lies.
+float ramp(float a, float b, float x) {
+  float t = clamp((x - a) / (b - a), 0.0, 1.0);
+  return t * t * (3.0 - 2.0 * t);
+}
+`;
+
+/** Of each pillar: how far it rises, the light of ordinary and of white ripples, and how far the lowest notes lift it. */
+const RELIEF_SHADER = `${TOOLBOX}
+struct Ripple {
+  vec2 pos;
+  float time, strength, isActive, rippleType;
+};
+
+uniform float uTime, uSubBass, uBass, uLowMid, uMid, uHighMid, uSmoothness, uDensity, uEnergy;
+uniform float uIdleWave, uAudioIntensity, uResponseRange;
+uniform Ripple uRipples[${RIPPLE_COUNT}];
+
+vec3 permute(vec3 x) {
+  return mod((34.0 * x + 1.0) * x, 289.0);
+}
+
+// Simplex noise, about -1..1.
+float noise(vec2 p) {
+  // The three corners of the simplex around p, as offsets from each to p.
+  vec2 cell = floor(p + (p.x + p.y) * 0.366025403784439);
+  vec2 a = p - cell + (cell.x + cell.y) * 0.211324865405187;
+  vec2 second = a.x > a.y ? vec2(1.0, 0.0) : vec2(0.0, 1.0);
+  vec2 b = a - second + 0.211324865405187;
+  vec2 c = a - 0.577350269189626;
+
+  cell = mod(cell, 289.0);
+  vec3 pick = permute(cell.y + vec3(0.0, second.y, 1.0));
+  pick = permute(pick + cell.x + vec3(0.0, second.x, 1.0));
+
+  // Their gradients: 41 points on a line, folded to a diamond.
+  vec3 x = 2.0 * fract(pick / 41.0) - 1.0;
+  vec3 y = abs(x) - 0.5;
+  x -= floor(x + 0.5);
+  vec3 reach = max(0.5 - vec3(dot(a, a), dot(b, b), dot(c, c)), 0.0);
+  reach *= reach;
+  reach *= reach * (1.79284291400159 - 0.85373472095314 * (x * x + y * y));
+  return 130.0 * dot(reach, x * vec3(a.x, b.x, c.x) + y * vec3(a.y, b.y, c.y));
+}
+
+// A rise that overshoots a little, and a quick one that bulges in the middle.
+float bounce(float level) {
+  float x = clamp(level, 0.0, 1.0);
+  return 1.0 - pow(1.0 - x, 2.5) + 0.15 * sin(1.5 * 6.283 * x) * exp(-4.0 * x);
+}
+float bulge(float level) {
+  float x = clamp(level, 0.0, 1.0);
+  return pow(x, 0.75) + 0.12 * sin(3.14159 * x);
+}
+
+// What moves the field whether or not there's music.
+float idleLift(vec2 p) {
+  float base = 0.5 + 0.5 * noise(0.05 * p + uTime * vec2(0.1, 0.05));
+  float wave = 0.5 + 0.5 * sin(0.15 * p.x + 0.1 * p.y - 0.6 * uTime);
+  return 0.8 * mix(base, wave, 0.5 * uSmoothness + 0.2);
+}
+
+float audioLift(vec2 p, float r, float d, float reach, float centre) {
+  float ragged = d + 5.0 * noise(0.1 * p - vec2(0.0, 0.2 * uTime));
+  float disc = 5.0 * bounce(uBass) * ramp(0.42 * reach, 0.06 * reach, ragged) * ramp(0.0, 1.0, r + 0.5 * uDensity);
+  float hills = 3.0 * bulge(uLowMid) * (0.5 + 0.5 * noise(0.05 * p + vec2(0.1 * uTime, 0.0)));
+  float river = 4.0 * bulge(uMid) * max(0.0, sin(0.2 * (p.x + p.y) + 2.0 * noise(0.1 * p) - 2.0 * uTime));
+  float lift = centre + disc + hills + river;
+  if (fract(13.3 * r) > 0.8) lift += 3.0 * bounce(uHighMid) * ramp(0.12 * reach, 0.54 * reach, d) * fract(7.7 * r);
+  if (r > 0.99) {
+    float e = clamp(uEnergy, 0.0, 1.0);
+    lift += 6.0 * (1.0 - pow(1.0 - e, 1.5) + 0.2 * sin(6.283 * 2.0 * e) * exp(-5.0 * e));
+  }
+  return lift * uAudioIntensity;
+}
+
+// What breathes while nothing plays.
+float ambientLift(vec2 p, float r) {
+  float slow = 0.6 * noise(0.08 * p + vec2(0.12 * uTime, 0.0)) + 0.4 * noise(0.06 * p + vec2(0.0, 0.08 * uTime));
+  float middle = 0.5 + 0.3 * noise(0.15 * p + uTime * vec2(0.2, 0.15));
+  float fine = 0.3 * noise(0.4 * p + 0.3 * uTime);
+  return 2.5 * uIdleWave * ramp(0.1, 0.9, 0.5 * (0.5 + 0.5 * slow) + 0.35 * middle + fine + 0.15 * (r - 0.5));
+}
+
+void main() {
+  vec2 p = ground(ivec2(gl_FragCoord.xy));
+  float r = hash(p);
+  float d = length(p);
+  float reach = uHalfExtent * uResponseRange;
+  float inner = ramp(0.71 * reach, 0.36 * reach, d);
+  float centre = 6.0 * bounce(uSubBass) * ramp(0.30 * reach, 0.0, d);
+
+  float elevation = 0.0;
+  if (inner > 0.0) {
+    elevation = inner * (idleLift(p) + audioLift(p, r, d, reach, centre));
+    if (uIdleWave > 0.0) elevation += inner * ambientLift(p, r);
+  }
+
+  vec2 light = vec2(0.0);
+  for (int i = 0; i < ${RIPPLE_COUNT}; i++) {
+    Ripple ripple = uRipples[i];
+    if (ripple.isActive == 0.0) continue;
+    bool white = ripple.rippleType > 0.5;
+    float radius = (uTime - ripple.time) * (white ? 18.0 : 14.0);
+    float off = distance(p, ripple.pos) - radius;
+    float pulse = exp(-off * off / (white ? 2.5 : 5.0) - radius / (white ? 18.0 : 22.0));
+    pulse *= clamp(0.4 * ripple.strength, 0.0, 1.0);
+    elevation += pulse * (white ? 1.8 : 3.0);
+    light += white ? vec2(0.0, pulse) : vec2(pulse, 0.0);
+  }
+  gl_FragColor = vec4(elevation, min(light, 1.0), clamp(centre / 6.0, 0.0, 1.0));
+}
+`;
+
+// What a pillar's colours have in common is worked out at its corners; the faces' own patterns for each pixel.
+const PILLAR_VARYINGS = `
+varying vec2 vFace; // 0..1 across each face
+varying float vHeight; // from the ground (0) to the top (1)
+flat varying float vTop; // 1 on the top face
+flat varying float vDistance; // from the field's centre
+flat varying float vRandom;
+flat varying float vLift; // 0..1
+flat varying float vPeak; // how far the lowest notes lift it
+flat varying vec2 vRipple; // light of ordinary and white ripples
+flat varying vec3 vGlow; // what lifted pillars shine in
+`;
+
+const PILLAR_VERTEX_SHADER = `${TOOLBOX}${PILLAR_VARYINGS}
+uniform sampler2D uRelief;
+uniform float uWarmth, uBrightness, uGlowIntensity, uPeakEnabled, uPeakIntensity;
+uniform vec3 uBaseColor2, uCoolCore, uCoolEdge, uWarmCore, uWarmEdge, uRippleColor, uPeakColor;
+
+void main() {
+  // The nearest come first, so that what they hide needn't be coloured.
+  ivec2 cell = ivec2(gl_InstanceID / uGridSize, gl_InstanceID % uGridSize);
+  if (cameraPosition.x > 0.0) cell.x = uGridSize - 1 - cell.x;
+  if (cameraPosition.z > 0.0) cell.y = uGridSize - 1 - cell.y;
+  vec2 p = ground(cell);
+  float d = length(p);
+  if (d > 78.0) {
+    // Invisible from here on.
+    gl_Position = vec4(0.0);
+    return;
+  }
+
+  vec4 relief = texelFetch(uRelief, cell, 0);
+  float elevation = relief.x;
+  vFace = uv;
+  vHeight = position.y + 0.5;
+  vTop = normal.y;
+  vDistance = d;
+  vRandom = hash(p);
+  vLift = clamp(elevation / 8.0, 0.0, 1.0);
+  vPeak = pow(relief.w, 0.85) * uPeakEnabled * uPeakIntensity;
+  vRipple = relief.yz;
+
+  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - d / 80.0);
+  vec3 target = mix(mix(uCoolCore, uWarmCore, warm), mix(uCoolEdge, uWarmEdge, warm), fract(11.0 * vRandom));
+  target = mix(target, vec3(0.4, 0.8, 1.0), 0.6 * uBrightness);
+  vGlow = mix(uBaseColor2, target, vLift) * uGlowIntensity * (1.0 - ramp(40.0, 75.0, d));
+  vGlow = mix(vGlow, uRippleColor, 0.85 * vRipple.x);
+  vGlow = mix(vGlow, vec3(1.0), 0.9 * vRipple.y);
+  vGlow = mix(vGlow, uPeakColor, 0.7 * clamp(vPeak, 0.0, 1.0));
+
+  // Of its sides only two can be seen: those turned to the camera.
+  vec2 towards = vec2(cameraPosition.x < p.x ? -1.0 : 1.0, cameraPosition.z < p.y ? -1.0 : 1.0);
+  vec2 corner = p + position.xz * towards;
+  gl_Position = projectionMatrix * viewMatrix * vec4(corner.x, vHeight * (1.0 + elevation), corner.y, 1.0);
+}
+`;
+
+const PILLAR_FRAGMENT_SHADER = `${TOOLBOX}${PILLAR_VARYINGS}
+uniform float uTime, uPresence, uBrilliance, uAir, uSharpness;
+uniform vec3 uBaseColor1, uBaseColor2, uRippleColor, uPeakColor;
+
+const vec3 WHITE = vec3(1.0);
+
+vec3 topColor() {
+  // Low pillars far out twinkle less.
+  float twinkle = mix(ramp(60.0, 30.0, vDistance), 1.0, ramp(0.01, 0.1, vLift));
+  float top = ramp(0.0, 0.4, vLift) + clamp(0.4 * vPeak, 0.0, 1.0);
+  if (fract(31.0 * vRandom) > 0.95 && vLift < 0.1) top += 2.0 * uAir * twinkle;
+  vec3 color = mix(uBaseColor2, vGlow, top);
+
+  vec2 near = vec2(ramp(0.05, 0.01, vFace.x), ramp(0.05, 0.01, vFace.y));
+  near += vec2(ramp(0.95, 0.99, vFace.x), ramp(0.95, 0.99, vFace.y));
+  float rim = min(near.x + near.y, 1.0);
+  color += vGlow * rim * 0.8 * (top + 0.3);
+
+  // The voice flashes, the cymbals sparkle.
+  if (fract(53.0 * vRandom) > 0.985 - 0.05 * ramp(0.5, 1.0, uPresence)) {
+    float flash = (0.5 + 0.5 * sin(8.0 * uTime + 50.0 * vRandom)) * uPresence * (1.0 + 1.5 * uSharpness);
+    color += mix(WHITE, vec3(0.5, 1.0, 1.0), vRandom) * flash * twinkle;
+  }
+  float phase = 0.5 + 0.5 * sin(1.5 * uTime + 30.0 * vRandom);
+  if (rim > 0.6 && phase > 0.7 && fract(89.0 * vRandom) > 0.992) color += 2.0 * uBrilliance * twinkle * phase;
+  return color;
+}
+
+vec3 sideColor() {
+  float below = 1.0 - vHeight;
+  vec3 color = mix(uBaseColor1, uBaseColor2, vHeight * (1.0 - ramp(40.0, 75.0, vDistance)));
+  // The sharper the sound, the closer to the top the light stays.
+  float light = vLift < 0.02 ? 0.0 : vLift * ramp(0.5 / mix(1.0, 3.0, uSharpness), 0.0, below);
+  color = mix(color, mix(vGlow, uPeakColor, clamp(0.4 * vPeak, 0.0, 1.0)), 1.5 * light);
+  return color + mix(vGlow, uPeakColor, clamp(0.35 * vPeak, 0.0, 1.0)) * ramp(0.03, 0.0, below) * vLift;
+}
+
+void main() {
+  vec3 color = vTop > 0.5 ? topColor() : sideColor();
+  color = mix(color, uPeakColor, clamp(0.15 * vPeak, 0.0, 1.0));
+  color += 0.4 * vRipple.x * uRippleColor + 0.7 * vRipple.y;
+  color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), 0.5 * ramp(30.0, 65.0, vDistance));
+  gl_FragColor = vec4(color, 1.0 - ramp(55.0, 78.0, vDistance));
+}
+`;
+
+export class PillarField {
+  readonly mesh: Mesh<InstancedBufferGeometry, ShaderMaterial>;
+  private relief: FullScreenQuad;
+  private target: WebGLRenderTarget;
+
+  constructor(
+    private uniforms: FieldUniforms,
+    readonly gridSize: number,
+  ) {
+    const pitch = (2 * HALF_EXTENT) / gridSize;
+    const box = new BoxGeometry(0.857 * pitch, 1, 0.857 * pitch);
+    // Right, top and front: the others are never seen.
+    const corners = Array.from(box.index!.array);
+    const geometry = new InstancedBufferGeometry();
+    geometry.attributes = box.attributes;
+    geometry.setIndex([...corners.slice(0, 6), ...corners.slice(12, 18), ...corners.slice(24, 30)]);
+    geometry.instanceCount = gridSize * gridSize;
+
+    const material = new ShaderMaterial({
+      name: 'MapShaderMaterial',
+      uniforms,
+      vertexShader: PILLAR_VERTEX_SHADER,
+      fragmentShader: PILLAR_FRAGMENT_SHADER,
+      transparent: true,
+      side: DoubleSide,
+    });
+    this.mesh = new Mesh(geometry, material);
+    this.mesh.frustumCulled = false;
+    this.relief = new FullScreenQuad(new ShaderMaterial({ uniforms, fragmentShader: RELIEF_SHADER }));
+    this.target = new WebGLRenderTarget(gridSize, gridSize, { type: HalfFloatType, depthBuffer: false });
+    uniforms.uGridSize.value = gridSize;
+    uniforms.uRelief.value = this.target.texture;
+  }
+
+  /** Works out how high the pillars stand, before they're drawn. */
+  update(renderer: WebGLRenderer) {
+    renderer.setRenderTarget(this.target);
+    this.relief.render(renderer);
+    renderer.setRenderTarget(null);
+  }
+
+  dispose() {
+    this.mesh.geometry.dispose();
+    this.mesh.material.dispose();
+    (this.relief.material as ShaderMaterial).dispose();
+    this.relief.dispose();
+    this.target.dispose();
+  }
+}
