@@ -41,8 +41,8 @@ function currentGroundTheme(settings: TerrainSettings): GroundTheme {
   const palette = stageLyrics.coverPalette || stageLyrics.palette;
   let changed = false;
   let i = 0;
-  for (const key of GROUND_THEME_SETTINGS) changed = noteThemeSource(i++, settings[key]) || changed;
-  for (const key of GROUND_PALETTE_COLORS) changed = noteThemeSource(i++, palette?.[key]) || changed;
+  for (const key of GROUND_THEME_SETTINGS) changed = noteValue(groundThemeSources, i++, settings[key]) || changed;
+  for (const key of GROUND_PALETTE_COLORS) changed = noteValue(groundThemeSources, i++, palette?.[key]) || changed;
   if (!changed) return groundTheme;
 
   if (settings.sonicGroundColorMode === 'custom') sonicCustomGroundTheme(settings, groundTheme);
@@ -52,9 +52,10 @@ function currentGroundTheme(settings: TerrainSettings): GroundTheme {
   return groundTheme;
 }
 
-function noteThemeSource(index: number, value: unknown): boolean {
-  if (index < groundThemeSources.length && groundThemeSources[index] === value) return false;
-  groundThemeSources[index] = value;
+/** Keeps the value in its place among the noted ones. Returns whether it's another than before. */
+function noteValue(noted: unknown[], index: number, value: unknown): boolean {
+  if (index < noted.length && noted[index] === value) return false;
+  noted[index] = value;
   return true;
 }
 

@@ -15,7 +15,6 @@ var desktopWallpaperRuntimeState = { supported: true };
 var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
-var VorlaneSonicWorkshop: any;
 var wallpaperEngineNativeSessionId = '';
 var wallpaperEngineDesktopPreviewActive = false;
 var wallpaperEngineDesktopPreviewUsesAsset = false;

@@ -69,6 +69,7 @@ interface Song {
   artist?: string;
   artistName?: string;
   singer?: string;
+  author?: string;
   artists?: SongArtist[];
   ar?: SongArtist[];
   album?: string | SongAlbum;
@@ -83,6 +84,7 @@ interface Song {
   // Length in milliseconds or seconds: see the readers' rules.
   duration?: number;
   durationMs?: number;
+  durationSec?: number;
   dt?: number;
 
   // Rights hints.

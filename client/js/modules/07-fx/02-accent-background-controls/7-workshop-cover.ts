@@ -111,49 +111,9 @@ function sonicWorkshopPaletteForUi(): Partial<CoverPalette> {
   return sonicWorkshopUiPaletteForKey() ?? stageLyrics.coverPalette ?? stageLyrics.palette ?? {};
 }
 
-/** The colour that the cover gives a role, from the first field that the palette has. */
+/** The colour that the cover gives a role. */
 function sonicWorkshopCoverHex(role: string): string {
-  const palette = sonicWorkshopPaletteForUi();
-  const roles: Record<string, [fallback: string, ...fields: (keyof CoverPalette)[]]> = {
-    primary: ['#cb6c89', 'rawAreaPrimary', 'rawPrimary', 'primary', 'highlight', 'secondary'],
-    base: ['#16060f', 'rawAreaBase', 'rawDark', 'rawAverage', 'secondary', 'rawAreaPrimary', 'rawPrimary', 'primary'],
-    warm: ['#cb6c89', 'rawAreaWarm', 'rawAreaPrimary', 'rawWarm', 'rawPrimary', 'secondary', 'primary', 'highlight'],
-    cool: [
-      '#99c4ff',
-      'rawAreaCool',
-      'rawAreaLight',
-      'rawCool',
-      'rawLight',
-      'highlight',
-      'rawAreaPrimary',
-      'rawPrimary',
-      'primary',
-    ],
-    ripple: [
-      '#f8d8ff',
-      'rawAreaLight',
-      'rawAreaAccent',
-      'rawLight',
-      'rawAccent',
-      'rawAreaCool',
-      'rawCool',
-      'highlight',
-      'primary',
-    ],
-    peak: [
-      '#99c4ff',
-      'rawAreaAccent',
-      'rawAreaCool',
-      'rawAreaLight',
-      'rawCool',
-      'rawAccent',
-      'rawLight',
-      'highlight',
-      'primary',
-    ],
-  };
-  const [fallback, ...fields] = Object.hasOwn(roles, role) ? roles[role] : roles.primary;
-  return sonicRawPaletteHex(palette[fields.find(field => palette[field]) ?? 'primary'], fallback);
+  return workshopCoverHex(role, sonicWorkshopPaletteForUi(), sonicRawPaletteHex);
 }
 
 // ---- Sampling ----

@@ -1,0 +1,180 @@
+// The wallpaper's frame, in a layer behind the scene, and what's sent there.
+
+const MOUNT_ID = 'sonic-workshop-layer';
+const BRIDGE_SRC = 'workshop/vorlane-bridge.html';
+const AUDIO_PUSH_INTERVAL_MS = 33;
+const MEDIA_PUSH_INTERVAL_MS = 250;
+const PROPERTIES_PUSH_INTERVAL_MS = 1000;
+
+/** What the frame's page offers for each message: quicker than posting it. */
+const WORKSHOP_ENTRY_POINTS = {
+  'vorlane-sonic-workshop-audio': '__vorlaneApplyAudio',
+  'vorlane-sonic-workshop-media': '__vorlaneApplyMedia',
+  'vorlane-sonic-workshop-properties': '__vorlaneApplyProperties',
+} as const;
+
+const WORKSHOP_SETTINGS = Object.keys(fxDefaults).filter(key =>
+  key.startsWith('sonicWorkshop'),
+) as (keyof FxSettings)[];
+
+var sonicWorkshop = {
+  /** Both are there while the wallpaper shows or fades. */
+  layer: null as HTMLElement | null,
+  iframe: null as HTMLIFrameElement | null,
+  /** Of the layer; the style has it in thousandths. */
+  opacity: 0,
+  styledOpacity: 0,
+  /** When each kind was last sent, in ms of the page's clock. */
+  lastAudioAt: 0,
+  lastMediaAt: 0,
+  lastPropertiesAt: 0,
+  /** What was last sent, as text. */
+  lastMediaKey: '',
+  lastPropertiesKey: '',
+  /** What it was made from: only what has changed is put together in between. */
+  mediaSources: [] as unknown[],
+  propertySources: [] as unknown[],
+};
+
+// ---- Layer ----
+
+function ensureWorkshopLayer(): void {
+  if (sonicWorkshop.layer && sonicWorkshop.iframe) return;
+  const layer = document.getElementById(MOUNT_ID) ?? insertWorkshopLayer();
+  layer.style.opacity = '0';
+  sonicWorkshop.styledOpacity = 0;
+  let iframe = layer.querySelector('iframe');
+  if (!iframe) {
+    iframe = document.createElement('iframe');
+    iframe.title = 'Sonic Workshop Visual';
+    iframe.allow = 'autoplay';
+    iframe.draggable = false;
+    iframe.src = BRIDGE_SRC;
+    layer.append(iframe);
+  }
+  for (const element of [layer, iframe]) {
+    element.setAttribute('aria-hidden', 'true');
+    element.tabIndex = -1;
+    element.inert = true;
+    element.style.pointerEvents = 'none';
+  }
+  iframe.onload = () => pushWorkshopState();
+  sonicWorkshop.layer = layer;
+  sonicWorkshop.iframe = iframe;
+}
+
+function insertWorkshopLayer(): HTMLElement {
+  const layer = document.createElement('div');
+  layer.id = MOUNT_ID;
+  const canvas = document.getElementById('canvas-container');
+  if (canvas) canvas.before(layer);
+  else document.body.prepend(layer);
+  return layer;
+}
+
+function fadeWorkshopLayer(target: 0 | 1, dt: number): void {
+  const rate = target > sonicWorkshop.opacity ? 7.5 : 5;
+  sonicWorkshop.opacity += (target - sonicWorkshop.opacity) * (1 - Math.exp(-rate * dt));
+  const styled = Math.round(1000 * sonicWorkshop.opacity);
+  if (!sonicWorkshop.layer || styled === sonicWorkshop.styledOpacity) return;
+  sonicWorkshop.styledOpacity = styled;
+  sonicWorkshop.layer.style.opacity = (styled / 1000).toFixed(3);
+}
+
+/** The class hides the other backgrounds. */
+function showWorkshopClass(shown: boolean): void {
+  document.body?.classList.toggle('sonic-workshop-active', shown);
+}
+
+/** Ends the wallpaper, too. */
+function removeWorkshopLayer(): void {
+  sonicWorkshop.layer?.remove();
+  sonicWorkshop.layer = sonicWorkshop.iframe = null;
+  sonicWorkshop.lastMediaKey = sonicWorkshop.lastPropertiesKey = '';
+}
+
+// ---- Messages ----
+
+/** Reaches nobody before the frame's page has loaded. */
+function postToWorkshop<Type extends keyof WorkshopPayloads>(type: Type, payload: WorkshopPayloads[Type]): void {
+  const page: any = sonicWorkshop.iframe?.contentWindow;
+  if (!page) return;
+  try {
+    const apply = page[WORKSHOP_ENTRY_POINTS[type]];
+    if (typeof apply === 'function') {
+      apply(...Object.values(payload));
+      return;
+    }
+  } catch {}
+  try {
+    page.postMessage({ type, ...payload }, location.origin);
+  } catch {}
+}
+
+function pushWorkshopProperties(force = false): void {
+  if (!sonicWorkshop.iframe) return;
+  const now = performance.now();
+  const isDue = force || now - sonicWorkshop.lastPropertiesAt >= PROPERTIES_PUSH_INTERVAL_MS;
+  if (!workshopPropertiesChanged() && !isDue && sonicWorkshop.lastPropertiesKey) return;
+  const properties = deriveProperties(fx);
+  const key = JSON.stringify(properties);
+  if (key === sonicWorkshop.lastPropertiesKey && !isDue) return;
+  sonicWorkshop.lastPropertiesKey = key;
+  sonicWorkshop.lastPropertiesAt = now;
+  postToWorkshop('vorlane-sonic-workshop-properties', { properties });
+}
+
+function workshopPropertiesChanged(): boolean {
+  const { propertySources } = sonicWorkshop;
+  let changed = noteValue(propertySources, 0, stageLyrics.coverPalette || stageLyrics.palette);
+  for (let i = 0; i < WORKSHOP_SETTINGS.length; i++) {
+    changed = noteValue(propertySources, i + 1, fx[WORKSHOP_SETTINGS[i]]) || changed;
+  }
+  return changed;
+}
+
+function pushMedia(force = false): void {
+  if (!sonicWorkshop.iframe) return;
+  const now = performance.now();
+  const isDue = force || now - sonicWorkshop.lastMediaAt >= MEDIA_PUSH_INTERVAL_MS;
+  if (!workshopMediaChanged() && !isDue && sonicWorkshop.lastMediaKey) return;
+  const media = buildMediaState();
+  const { title, artist, thumbnail, primaryColor, textColor, isPlaying, position, duration } = media;
+  const colors = `${primaryColor}|${textColor}`;
+  const time = `${Math.round(duration)}|${Math.floor(2 * position) / 2}`;
+  const key = `${title}|${artist}|${thumbnail}|${colors}|${Number(isPlaying)}|${time}`;
+  if (key === sonicWorkshop.lastMediaKey && !isDue) return;
+  sonicWorkshop.lastMediaKey = key;
+  sonicWorkshop.lastMediaAt = now;
+  postToWorkshop('vorlane-sonic-workshop-media', { media });
+}
+
+function workshopMediaChanged(): boolean {
+  const { mediaSources } = sonicWorkshop;
+  const changed = noteValue(mediaSources, 0, sonicWorkshopCurrentSong());
+  const paused = noteValue(mediaSources, 1, workshopIsPlaying());
+  const recoloured = noteValue(mediaSources, 2, stageLyrics.coverPalette || stageLyrics.palette);
+  const moved = noteValue(mediaSources, 3, Math.floor(2 * (audio?.currentTime || 0)));
+  return changed || paused || recoloured || moved;
+}
+
+function pushAudio(force: boolean, bands?: WorkshopBands): void {
+  if (!sonicWorkshop.iframe) return;
+  const now = performance.now();
+  if (!force && now - sonicWorkshop.lastAudioAt < AUDIO_PUSH_INTERVAL_MS) return;
+  sonicWorkshop.lastAudioAt = now;
+  postToWorkshop('vorlane-sonic-workshop-audio', { samples: buildAudioSamples(bands) });
+}
+
+/** Everything at once, whenever it was last sent. */
+function pushWorkshopState(bands?: WorkshopBands): void {
+  pushWorkshopProperties(true);
+  pushMedia(true);
+  pushAudio(true, bands);
+}
+
+window.addEventListener('message', ({ source, origin, data }) => {
+  const page = sonicWorkshop.iframe?.contentWindow;
+  if (!page || source !== page || origin !== location.origin) return;
+  if (data?.type === WORKSHOP_READY_MESSAGE) pushWorkshopState();
+});
