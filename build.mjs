@@ -114,6 +114,21 @@ const buildWorkshop = async () => {
   });
 };
 
+// Its script keeps its names and runs as a plain one, so that the program can be called by name, like the player's.
+const buildLyricsWindow = async () => {
+  const source = join(client, 'desktop-lyrics');
+  const target = join(dist, 'desktop-lyrics');
+  await bundle({
+    entryPoints: { 'desktop-lyrics': join(source, 'index.ts') },
+    format: 'esm',
+    minify: false,
+    minifyWhitespace: true,
+    outdir: target,
+  });
+  await bundle({ entryPoints: [join(source, 'desktop-lyrics.css')], outdir: target });
+  await cp(join(source, 'index.html'), join(target, 'index.html'));
+};
+
 const buildPrograms = async () => {
   const hosts = (await readdir(join(root, 'hosts'))).filter(name => name.endsWith('.ts') && !name.endsWith('.d.ts'));
   await Promise.all([
@@ -148,4 +163,12 @@ const buildPrograms = async () => {
 };
 
 await Promise.all([dist, local].map(folder => rm(folder, { recursive: true, force: true })));
-await Promise.all([buildModules(), buildPage(), buildLibraries(), buildStyles(), buildWorkshop(), buildPrograms()]);
+await Promise.all([
+  buildModules(),
+  buildPage(),
+  buildLibraries(),
+  buildStyles(),
+  buildWorkshop(),
+  buildLyricsWindow(),
+  buildPrograms(),
+]);

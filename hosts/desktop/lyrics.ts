@@ -21,7 +21,8 @@ let moved = { x: 0, y: 0 };
 let hot = { left: 0, top: 0, right: 0, bottom: 0 };
 let takesClicks = false;
 
-// Font files and beat maps come only when they change, so the last ones are laid into each payload.
+// Font files and beat maps come only when they change. The last ones are kept for a page that has yet to load: again
+// and again, they would have it start its beats anew.
 function take(payload: LyricsPayload) {
   const { customFont, beatMap, beatMapKey } = latest;
   latest = { ...payload };
@@ -30,7 +31,7 @@ function take(payload: LyricsPayload) {
   }
   if (!payload.beatMap && payload.beatMapKey === beatMapKey) latest.beatMap = beatMap;
   place();
-  states.send(latest);
+  states.send(payload);
 }
 
 function place() {
@@ -84,6 +85,8 @@ const overlay = {
   },
   setLyricsLockState: () => {},
 };
+
+export type DesktopOverlay = typeof overlay;
 
 async function openWindow() {
   if (frame) return;

@@ -24,7 +24,6 @@ var wallpaperEngineHostRecoveryAttempt = 0;
 var wallpaperEngineHostRecoveryRetryTimer = 0;
 var WALLPAPER_ENGINE_HOST_RECOVERY_MAX_ATTEMPTS = 3;
 
-function applyDesktopLyricsState(..._: unknown[]): void {}
 function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
   fx.wallpaperMode = false;
   updateFxInputs();
@@ -60,12 +59,10 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
 }
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
-function notifyDesktopLyricsBeatMapReady(..._: unknown[]): void {}
 function openProviderLogin(..._: unknown[]): void {}
 function openProviderWebLogin(): void {}
 function openUpdatePanel(): void {}
 function openWallpaperEngineLibrary(): void {}
-function pushDesktopLyricsState(..._: unknown[]): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function renderWallpaperEngineLibrary(_keepLimit?: boolean): void {}
@@ -85,7 +82,6 @@ function startGestureControl(): void {}
 function stopGestureControl(): void {}
 function submitNeteasePhoneLogin(): void {}
 function submitQQCookieLogin(): void {}
-function syncDesktopOverlayState(..._: unknown[]): void {}
 function syncWallpaperEngineCaptureFrameRate(): Promise<unknown> {
   return Promise.resolve();
 }

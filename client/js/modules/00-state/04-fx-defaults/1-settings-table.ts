@@ -271,7 +271,7 @@ var fxDefaults = Object.fromEntries(
 
 /** Every setting, or the ones named, read from a stored record or from `fx` itself, each in its valid form. */
 function readFxSettings(source: any): FxSettings;
-function readFxSettings(source: any, keys: readonly FxKey[]): Partial<FxSettings>;
+function readFxSettings<Key extends FxKey>(source: any, keys: readonly Key[]): Pick<FxSettings, Key>;
 function readFxSettings(source: any, keys = Object.keys(fxFields) as readonly FxKey[]): any {
   return Object.fromEntries(keys.map(key => [key, fxFields[key].read(source[key], source)]));
 }

@@ -47,9 +47,14 @@ function wordTimedLyricProgress(line: LyricLine, time: number): number {
 
 function sweptLyricProgress(line: LyricLine, nextLine: LyricLine | null | undefined, time: number): number {
   const start = line.t || 0;
-  const end =
-    nextLine && nextLine.t > start ? nextLine.t : Math.min(audio?.duration || time + 4, start + (line.duration || 4.8));
-  return visualEase((time - start) / Math.max(0.75, end - start));
+  return visualEase((time - start) / Math.max(0.75, lyricLineEnd(line, nextLine, time) - start));
+}
+
+/** Where the next line begins; the last line ends with the track or its own length. */
+function lyricLineEnd(line: LyricLine, nextLine: LyricLine | null | undefined, time: number): number {
+  const start = line.t || 0;
+  if (nextLine && nextLine.t > start) return nextLine.t;
+  return Math.min(audio?.duration || time + 4, start + (line.duration || 4.8));
 }
 
 function lyricKaraokeWordRanges(line?: LyricLine | null): LyricWordRange[] | null {
