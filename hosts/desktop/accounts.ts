@@ -22,17 +22,19 @@ const cookies: Record<string, { name: string; whole: string; partial?: string }>
   qishui: { name: '汽水音乐', whole: 'sessionid=demo-vip' },
 };
 
-const signInTo = (service: string) => async (): Promise<SignIn> => {
-  const { name, whole, partial } = cookies[service];
-  const session = service === 'qishui' ? { webSession: true } : {};
-  const choices: [string, SignIn][] = [['登录', { ok: true, cookie: whole, ...session }]];
-  if (partial) choices.push(['只登录账号，不授权播放', { ok: true, cookie: partial, partial: true }]);
-  choices.push(
-    ['登录了，但读不到 Cookie', { ok: true, cookie: '' }],
-    ['关闭窗口', { ok: false, message: '登录窗口已关闭' }],
-  );
-  return ask(`${name} · 官方登录窗口`, choices);
-};
+const signInTo =
+  (service: string) =>
+  async (_options?: { forceReauth: boolean }): Promise<SignIn> => {
+    const { name, whole, partial } = cookies[service];
+    const session = service === 'qishui' ? { webSession: true } : {};
+    const choices: [string, SignIn][] = [['登录', { ok: true, cookie: whole, ...session }]];
+    if (partial) choices.push(['只登录账号，不授权播放', { ok: true, cookie: partial, partial: true }]);
+    choices.push(
+      ['登录了，但读不到 Cookie', { ok: true, cookie: '' }],
+      ['关闭窗口', { ok: false, message: '登录窗口已关闭' }],
+    );
+    return ask(`${name} · 官方登录窗口`, choices);
+  };
 
 async function authoriseSpotify() {
   const response = await fetch('/demo/', {

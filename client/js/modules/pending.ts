@@ -29,18 +29,15 @@ function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome>
   updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
 }
-function closeLoginModal(..._: unknown[]): void {}
 function closeUpdatePanel(..._: unknown[]): void {}
 function closeUploadTip(..._: unknown[]): void {}
 function closeUserModal(..._: unknown[]): void {}
 function closeVisualGuide(_markSeen?: boolean): void {}
 function closeWallpaperEngineLibrary(): void {}
 function closeWallpaperEngineProjectDetails(): void {}
-function confirmCookieExportPrompt(): void {}
 function desktopWallpaperErrorLabel(_error: unknown): string {
   return '无法进入完整桌面模式';
 }
-function dismissCookieExportPrompt(_confirmed?: boolean): void {}
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function idleGuidePointerDown(..._: unknown[]): void {}
 function idleGuidePointerLeave(..._: unknown[]): void {}
@@ -59,8 +56,6 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
 }
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
-function openProviderLogin(..._: unknown[]): void {}
-function openProviderWebLogin(): void {}
 function openUpdatePanel(): void {}
 function openWallpaperEngineLibrary(): void {}
 function pushWallpaperState(_force?: boolean): void {}
@@ -68,27 +63,18 @@ function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function renderWallpaperEngineLibrary(_keepLimit?: boolean): void {}
 function renderWallpaperEngineManualRoots(): void {}
 function scheduleWallpaperEngineLibraryRender(): void {}
-function selectLoginMode(_mode: string): void {}
-function selectLoginProviderNode(_provider: string): void {}
-function sendNeteasePhoneCaptcha(): void {}
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
 }
-function showLoginModal(_opts?: { provider?: string }): void {}
 function showVisualGuideStep(..._: unknown[]): void {}
 function startUpdatePreviewDownload(): void {}
 function startVisualGuide(_opts?: { manual?: boolean; source?: string }): void {}
 function startGestureControl(): void {}
 function stopGestureControl(): void {}
-function submitNeteasePhoneLogin(): void {}
-function submitQQCookieLogin(): void {}
 function syncWallpaperEngineCaptureFrameRate(): Promise<unknown> {
   return Promise.resolve();
 }
 function toggleFullscreen(..._: unknown[]): void {}
-function toggleQQCookiePanel(): void {}
-function updateLoginNodeGraphUi(..._: unknown[]): void {}
-function updateLoginProviderUi(..._: unknown[]): void {}
 function updateWallpaperEngineLibraryStatus(_snapshot?: WallpaperEngineLibrarySnapshot | null, _error?: string): void {}
 
 // Live wallpapers: running a scene, its window's changes, and playing the layer's video.

@@ -27,6 +27,8 @@ interface ProviderLoginStatus {
   /** The account can obtain playable streams. */
   playbackKeyReady?: boolean;
   playbackMode?: string;
+  /** Signed in, though the service has yet to tell who it is. */
+  pendingProfile?: boolean;
 
   /** Whether the membership is known, and how and when it was checked. */
   membershipKnown?: boolean;

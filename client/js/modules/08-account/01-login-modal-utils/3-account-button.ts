@@ -181,15 +181,17 @@ function saveAccountProviderOrder(order: string[]): string[] {
   return saved;
 }
 
-/** The login dialog's tabs stand in the same order. */
+/** The login dialog's tabs stand in the same order. One that is taken out and put back loses the focus. */
 function syncAccountProviderOrderUi(): void {
   const tabs = document.getElementById('login-platform-tabs');
   if (!tabs) return;
+  const ordered = accountProviderOrder()
+    .map(key => document.getElementById(`login-provider-${key}`))
+    .filter(tab => tab?.parentElement === tabs);
+  const shown = [...tabs.children].filter(tab => ordered.includes(tab as HTMLElement));
+  if (ordered.every((tab, i) => tab === shown[i])) return;
   const before = captureAccountProviderRects(tabs, '[data-login-provider]');
-  for (const key of accountProviderOrder()) {
-    const tab = document.getElementById(`login-provider-${key}`);
-    if (tab?.parentElement === tabs) tabs.append(tab);
-  }
+  for (const tab of ordered) tabs.append(tab!);
   animateAccountProviderReorder(tabs, '[data-login-provider]', before);
 }
 
