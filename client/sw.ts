@@ -48,7 +48,8 @@ self.addEventListener('fetch', event => {
   const { request } = event;
   const url = new URL(request.url);
   if (request.method !== 'GET' || url.pathname.startsWith('/api/')) return;
-  if (request.mode === 'navigate') {
+  // A frame's page is a file like others: the player itself must not start in there.
+  if (request.mode === 'navigate' && request.destination === 'document') {
     event.respondWith(fetch(request).catch(offlinePage));
   } else if (url.origin === self.location.origin && url.pathname.startsWith('/app/')) {
     if (url.pathname === '/app/js/stored-modules.js') event.respondWith(storedModules());

@@ -100,6 +100,16 @@ test('an offline start works after one visit, and starts leave one copy of each 
   await context.setOffline(true);
   await page.goto('/app/');
   await expect(page.locator('#splash')).toHaveClass(/ready/);
+  // A frame whose page can't come must not show the player in its place.
+  const isPlayer = await page.evaluate(async () => {
+    const frame = document.createElement('iframe');
+    frame.src = 'workshop/vorlane-bridge.html';
+    const loaded = new Promise(done => (frame.onload = done));
+    document.body.append(frame);
+    await loaded;
+    return !!frame.contentDocument?.getElementById('splash');
+  });
+  expect(isPlayer).toBe(false);
 });
 
 test('a library whose tag failed is read again, and a missing module is on record', async ({ page }) => {

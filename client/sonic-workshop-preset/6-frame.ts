@@ -58,7 +58,11 @@ function ensureWorkshopLayer(): void {
     element.inert = true;
     element.style.pointerEvents = 'none';
   }
-  iframe.onload = () => pushWorkshopState();
+  // A page that didn't come leaves the layer black, instead of the browser's own page about it.
+  iframe.onload = () => {
+    iframe.hidden = !workshopEntryPoint('vorlane-sonic-workshop-audio');
+    pushWorkshopState();
+  };
   sonicWorkshop.layer = layer;
   sonicWorkshop.iframe = iframe;
 }
@@ -95,19 +99,29 @@ function removeWorkshopLayer(): void {
 
 // ---- Messages ----
 
-/** Reaches nobody before the frame's page has loaded. */
-function postToWorkshop<Type extends keyof WorkshopPayloads>(type: Type, payload: WorkshopPayloads[Type]): void {
-  const page: any = sonicWorkshop.iframe?.contentWindow;
-  if (!page) return;
+/** What the frame's page offers for a message; null while it hasn't loaded, or couldn't. */
+function workshopEntryPoint(type: keyof WorkshopPayloads): ((payload: unknown) => void) | null {
   try {
-    const apply = page[WORKSHOP_ENTRY_POINTS[type]];
-    if (typeof apply === 'function') {
-      apply(...Object.values(payload));
+    const page: any = sonicWorkshop.iframe?.contentWindow;
+    const apply = page?.[WORKSHOP_ENTRY_POINTS[type]];
+    return typeof apply === 'function' ? apply : null;
+  } catch {
+    return null; // the browser's own page about a failure may not be looked into
+  }
+}
+
+/** Calls the frame's page, or posts the message where that fails. Nobody hears it before the page has loaded. */
+function postToWorkshop<Type extends keyof WorkshopPayloads>(type: Type, payload: WorkshopPayloads[Type]): void {
+  const [value] = Object.values(payload);
+  try {
+    const apply = workshopEntryPoint(type);
+    if (apply) {
+      apply(value);
       return;
     }
   } catch {}
   try {
-    page.postMessage({ type, ...payload }, location.origin);
+    sonicWorkshop.iframe?.contentWindow?.postMessage({ type, ...payload }, location.origin);
   } catch {}
 }
 
