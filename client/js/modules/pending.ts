@@ -19,6 +19,7 @@ var wallpaperEngineNativeSessionId = '';
 var wallpaperEngineDesktopPreviewActive = false;
 var wallpaperEngineDesktopPreviewUsesAsset = false;
 var wallpaperEngineHostBoundsPreparing = false;
+var wallpaperEngineHostBoundsUnsubscribe: (() => void) | null = null;
 var wallpaperEngineHostRecoveryInFlight = false;
 var wallpaperEngineHostRecoveryAttempt = 0;
 var wallpaperEngineHostRecoveryRetryTimer = 0;
@@ -33,8 +34,6 @@ function closeUpdatePanel(..._: unknown[]): void {}
 function closeUploadTip(..._: unknown[]): void {}
 function closeUserModal(..._: unknown[]): void {}
 function closeVisualGuide(_markSeen?: boolean): void {}
-function closeWallpaperEngineLibrary(): void {}
-function closeWallpaperEngineProjectDetails(): void {}
 function desktopWallpaperErrorLabel(_error: unknown): string {
   return '无法进入完整桌面模式';
 }
@@ -46,7 +45,6 @@ function idleGuidePointerUp(..._: unknown[]): void {}
 function idleGuideWheel(..._: unknown[]): void {}
 function initIdleGuideCanvas(..._: unknown[]): void {}
 function initUpdatePreview(..._: unknown[]): void {}
-function launchWallpaperEngineProjectDetails(_target: string): void {}
 function logoutAllAccountsAndResetEasterEgg(): void {}
 function maybeRunStartupLoginGuide(..._: unknown[]): boolean {
   return false;
@@ -57,12 +55,8 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
 function openUpdatePanel(): void {}
-function openWallpaperEngineLibrary(): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
-function renderWallpaperEngineLibrary(_keepLimit?: boolean): void {}
-function renderWallpaperEngineManualRoots(): void {}
-function scheduleWallpaperEngineLibraryRender(): void {}
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
 }
@@ -75,7 +69,6 @@ function syncWallpaperEngineCaptureFrameRate(): Promise<unknown> {
   return Promise.resolve();
 }
 function toggleFullscreen(..._: unknown[]): void {}
-function updateWallpaperEngineLibraryStatus(_snapshot?: WallpaperEngineLibrarySnapshot | null, _error?: string): void {}
 
 // Live wallpapers: running a scene, its window's changes, and playing the layer's video.
 function cancelWallpaperEngineFirstFrameWait(): void {}

@@ -106,7 +106,9 @@ function keepTabInModal(event: KeyboardEvent): void {
   if (!layer) return;
   const controls = [
     ...layer.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea, [tabindex]'),
-  ].filter(el => el.tabIndex >= 0 && !el.matches(':disabled') && el.checkVisibility({ visibilityProperty: true }));
+  ].filter(
+    el => el.tabIndex >= 0 && !el.matches(':disabled, [inert] *') && el.checkVisibility({ visibilityProperty: true }),
+  );
   const { activeElement } = document;
   const inside = controls.includes(activeElement as HTMLElement);
   const end = event.shiftKey ? controls[0] : controls.at(-1);
