@@ -30,9 +30,7 @@ function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome>
   updateFxInputs();
   return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
 }
-function closeUpdatePanel(..._: unknown[]): void {}
 function closeUploadTip(..._: unknown[]): void {}
-function closeUserModal(..._: unknown[]): void {}
 function closeVisualGuide(_markSeen?: boolean): void {}
 function desktopWallpaperErrorLabel(_error: unknown): string {
   return '无法进入完整桌面模式';
@@ -44,24 +42,17 @@ function idleGuidePointerMove(..._: unknown[]): void {}
 function idleGuidePointerUp(..._: unknown[]): void {}
 function idleGuideWheel(..._: unknown[]): void {}
 function initIdleGuideCanvas(..._: unknown[]): void {}
-function initUpdatePreview(..._: unknown[]): void {}
-function logoutAllAccountsAndResetEasterEgg(): void {}
-function maybeRunStartupLoginGuide(..._: unknown[]): boolean {
-  return false;
-}
 function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
   return false;
 }
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
-function openUpdatePanel(): void {}
 function pushWallpaperState(_force?: boolean): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
 }
 function showVisualGuideStep(..._: unknown[]): void {}
-function startUpdatePreviewDownload(): void {}
 function startVisualGuide(_opts?: { manual?: boolean; source?: string }): void {}
 function startGestureControl(): void {}
 function stopGestureControl(): void {}

@@ -16,7 +16,7 @@ function warmStartupGraphics() {
 
 // The Android shell shows every service signed out until the backend has answered.
 function resetLoginStatusForAndroid() {
-  loginStatus = { loggedIn: false, vipType: 0, vipLevel: 'none', isVip: false, isSvip: false, vipLabel: '无VIP' };
+  loginStatus = signedOutNeteaseStatus();
   qqLoginStatus = normalizeQQLoginStatus();
   kugouLoginStatus = normalizeKugouLoginStatus();
   qishuiLoginStatus = normalizeQishuiLoginStatus();

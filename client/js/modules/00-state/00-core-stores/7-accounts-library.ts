@@ -107,14 +107,7 @@ interface PodcastCollection {
 }
 
 /** NetEase's account. The other services' records follow; `platformStatus` finds the one of a service. */
-var loginStatus: ProviderLoginStatus = {
-  loggedIn: false,
-  vipType: 0,
-  vipLevel: 'none',
-  isVip: false,
-  isSvip: false,
-  vipLabel: '无VIP',
-};
+var loginStatus = signedOutNeteaseStatus();
 var qqLoginStatus = signedOutStatus('qq', 'QQ 音乐');
 var kugouLoginStatus = signedOutStatus('kugou', '酷狗音乐', { playbackKeyReady: false });
 var qishuiLoginStatus = signedOutStatus('qishui', '汽水音乐', {
@@ -192,6 +185,10 @@ var podcastResults: PodcastRadio[] = [];
 var podcastPrograms: Song[] = [];
 /** The podcast whose programmes the search shows. */
 var podcastCurrentRadio: PodcastRadio | null = null;
+
+function signedOutNeteaseStatus(): ProviderLoginStatus {
+  return { loggedIn: false, vipType: 0, vipLevel: 'none', isVip: false, isSvip: false, vipLabel: '无VIP' };
+}
 
 function signedOutStatus(
   provider: string,

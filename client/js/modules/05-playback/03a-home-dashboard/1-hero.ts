@@ -69,8 +69,8 @@ function renderHomeDashboardHero(): void {
   }
   if (built || fingerprint !== homeDashboardHeroFingerprint) {
     homeDashboardHeroFingerprint = fingerprint;
-    setHomeText(hero.querySelector('.daily-review-quote'), `“${text}”`);
-    setHomeText(hero.querySelector('.daily-review-source'), `— ${source || '每日热评'}`);
+    setText(hero.querySelector('.daily-review-quote'), `“${text}”`);
+    setText(hero.querySelector('.daily-review-source'), `— ${source || '每日热评'}`);
   }
   homeDashboardRenderVideoActions();
   homeDashboardUpdateVideoPower();
@@ -83,12 +83,7 @@ function homeDashboardUpdateClock(): void {
   if (!time || !date) return;
   const now = new Date();
   const twoDigits = (value: number) => String(value).padStart(2, '0');
-  setHomeText(time, `${twoDigits(now.getHours())}:${twoDigits(now.getMinutes())}`);
+  setText(time, `${twoDigits(now.getHours())}:${twoDigits(now.getMinutes())}`);
   const longForm = { year: 'numeric', month: 'long', day: 'numeric', weekday: 'long' } as const;
-  setHomeText(date, now.toLocaleDateString('zh-CN', longForm));
-}
-
-/** Writes a text only where it differs, so that nothing is announced twice. */
-function setHomeText(element: Element | null, text: string): void {
-  if (element && element.textContent !== text) element.textContent = text;
+  setText(date, now.toLocaleDateString('zh-CN', longForm));
 }

@@ -156,7 +156,7 @@ function forgetHomeVideoMeta(): void {
 function homeDashboardRenderVideoActions(): void {
   const stored = !!homeDashboardReadVideoMeta();
   const clear = document.getElementById('home-dashboard-video-clear');
-  setHomeText(document.getElementById('home-dashboard-video-choose'), stored ? '更换 MP4' : '选择 MP4');
+  setText(document.getElementById('home-dashboard-video-choose'), stored ? '更换 MP4' : '选择 MP4');
   if (clear) clear.hidden = !stored;
 }
 

@@ -104,9 +104,9 @@ function homeDashboardPatchCard(button: HTMLElement, card: HomeDashboardCard): v
   for (const [name, value] of Object.entries(attributes)) {
     if (button.getAttribute(name) !== value) button.setAttribute(name, value);
   }
-  setHomeText(button.querySelector('.home-card-label'), card.label);
-  setHomeText(button.querySelector('.home-card-title'), card.title);
-  setHomeText(button.querySelector('.home-card-sub'), card.sub);
+  setText(button.querySelector('.home-card-label'), card.label);
+  setText(button.querySelector('.home-card-title'), card.title);
+  setText(button.querySelector('.home-card-sub'), card.sub);
   const art = button.querySelector<HTMLElement>('.home-card-art');
   if (!art) return;
   if (art.className !== 'home-card-art has-cover') art.className = 'home-card-art has-cover';

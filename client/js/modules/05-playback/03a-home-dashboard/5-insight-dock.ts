@@ -92,7 +92,7 @@ function homeDashboardNextQueueInfo(): NextUpInfo {
 
 function renderHomeInsightDock(): void {
   if (!document.getElementById('home-insight-dock')) return;
-  const write = (id: string, text: string) => setHomeText(document.getElementById(id), text);
+  const write = (id: string, text: string) => setText(document.getElementById(id), text);
   const { listenMs, songCount, topArtist, streak } = homeDashboardTodayListenMetrics();
   write('home-today-time', homeDashboardListenDurationText(listenMs));
   write('home-today-count', `${songCount} 首`);
@@ -167,7 +167,7 @@ function renderHomeDiscoverChip(): void {
   if (!chip) return;
   chip.hidden = !loading && !error;
   chip.disabled = loading;
-  setHomeText(chip, loading ? '正在读取今日推荐…' : '今日推荐读取失败 · 重试');
+  setText(chip, loading ? '正在读取今日推荐…' : '今日推荐读取失败 · 重试');
 }
 
 function homeDiscoverySongHtml(position: number, name: string, artist: string, cover: string): string {

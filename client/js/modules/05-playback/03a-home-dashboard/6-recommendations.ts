@@ -249,7 +249,7 @@ function renderHomePlatformRecommendations(): void {
             status: `${homePlatformRecommendationSourceLabel(source)} 暂无平台推荐接口`,
             html: homePlatformRecommendationEmptyHtml(source),
           };
-  setHomeText(status, view.status);
+  setText(status, view.status);
   status.classList.toggle('is-error', !!view.failed);
   list.innerHTML = view.html;
   if (source === 'netease') renderHomePlatformDailyWindow(true);
@@ -405,7 +405,7 @@ function renderHomePlatformDailyWindow(force = false): void {
   grid.dataset.renderWindow = signature;
   grid.ariaLabel = `全部每日推荐，共 ${songs.length} 首`;
   const count = songs.length ? ` · ${start + 1}–${end} / ${songs.length}` : '';
-  setHomeText(document.getElementById('home-platform-daily-count'), count);
+  setText(document.getElementById('home-platform-daily-count'), count);
 }
 
 function homePlatformRecommendationDailyRange(

@@ -54,6 +54,11 @@ function listRowElement(markup: string): Element {
   return row;
 }
 
+/** Writes a text only where it differs, so that nothing is read out twice. */
+function setText(element: Element | null | undefined, text: string): void {
+  if (element && element.textContent !== text) element.textContent = text;
+}
+
 function rowCoverHtml(src: string, blankClass = 'row-cover'): string {
   const attributes = 'loading="lazy" decoding="async" draggable="false" onerror="this.style.opacity = 0.2"';
   return pictureHtml(src, attributes, `<i class="${blankClass}" aria-hidden="true"></i>`);

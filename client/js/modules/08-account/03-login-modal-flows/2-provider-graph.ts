@@ -50,8 +50,8 @@ function updateLoginNodeGraphUi(): void {
   for (const mode of ['official', 'cookie'] as const) {
     const node = document.querySelector<HTMLButtonElement>(`#login-mode-${mode}`);
     if (!node) continue;
-    setLoginText(node.querySelector('b'), texts[mode][0]);
-    setLoginText(node.querySelector('small'), texts[mode][1]);
+    setText(node.querySelector('b'), texts[mode][0]);
+    setText(node.querySelector('small'), texts[mode][1]);
     node.classList.toggle('active', mode === loginWorkflowActiveMode());
     node.disabled = mode === 'cookie' && !loginProviderSupportsCookieMode(loginProvider);
   }
@@ -71,11 +71,6 @@ function loginModeTexts(provider: string): LoginModeTexts {
   }
 }
 
-/** Writes only what has changed: a picture drawn anew flickers, and a message drawn anew is read out again. */
-function setLoginText(element: Element | null, text: string): void {
-  if (element && element.textContent !== text) element.textContent = text;
-}
-
 /** A node's avatar, membership badge and switch. */
 function updateLoginProviderCapsuleStatus(provider: string, node: HTMLElement): void {
   const status = platformStatus(provider);
@@ -89,7 +84,7 @@ function updateLoginProviderCapsuleStatus(provider: string, node: HTMLElement): 
   const badge = node.querySelector('.login-provider-state-badge') ?? node.appendChild(document.createElement('span'));
   const label = loginProviderVipLabel(provider, status);
   const level = providerVipLevel(provider, status);
-  setLoginText(badge, label);
+  setText(badge, label);
   badge.className = `login-provider-state-badge ${!label ? 'hidden' : level === 'none' ? 'normal' : level}`;
 
   const toggle =

@@ -28,7 +28,7 @@ function loginStatusLine(): HTMLElement | null {
 
 function setLoginStatus(text: string, tone?: LoginTone, line = loginStatusLine()): void {
   if (!line) return;
-  setLoginText(line, text);
+  setText(line, text);
   for (const name of ['preview', 'scan', 'fail']) line.classList.toggle(name, name === tone);
 }
 
@@ -62,7 +62,7 @@ function updateLoginProviderUi(): void {
   const show = (id: string, name: string, on: boolean) => document.getElementById(id)?.classList.toggle(name, on);
 
   document.querySelector('#login-modal .modal')?.classList.toggle('mobile-phone-login', takesPhoneCode);
-  setLoginText(document.getElementById('login-modal-title'), panel.title);
+  setText(document.getElementById('login-modal-title'), panel.title);
   const desc = document.getElementById('login-modal-desc');
   if (desc) setListRows(desc, [`<span>${panel.desc}</span>`]);
   setLoginStatus(panel.status, 'preview');
@@ -76,29 +76,29 @@ function updateLoginProviderUi(): void {
   if (card) {
     card.className = provider;
     card.disabled = panel.isCardDisabled;
-    setLoginText(card.querySelector('b'), platformMeta(provider).short);
-    setLoginText(card.querySelector('span'), panel.card);
+    setText(card.querySelector('b'), platformMeta(provider).short);
+    setText(card.querySelector('span'), panel.card);
   }
 
   show('qq-cookie-panel', 'show', isManual || isSpotify);
   show('qq-cookie-panel', 'spotify-guide-panel', isSpotify);
   show('qq-cookie-toggle-btn', 'show', !isSpotify);
   const manualName = provider === 'qishui' ? 'Token 导入' : 'Cookie 导入';
-  setLoginText(document.getElementById('qq-cookie-toggle-btn'), isManual ? '收起导入' : manualName);
+  setText(document.getElementById('qq-cookie-toggle-btn'), isManual ? '收起导入' : manualName);
   const input = loginInput();
   if (input) input.placeholder = panel.placeholder;
   const note = document.querySelector('.qq-cookie-note');
   if (note) setListRows(note, [`<div>${panel.note}</div>`]);
   const save = document.querySelector<HTMLButtonElement>('#qq-cookie-save-btn');
   if (save) {
-    setLoginText(save, panel.save);
+    setText(save, panel.save);
     save.disabled = isSpotify && isSpotifyLoginBusy();
     save.classList.toggle('busy', panel.isSaving);
   }
 
   const action = document.querySelector<HTMLButtonElement>('#refresh-qr-btn');
   if (action) {
-    setLoginText(action, panel.action);
+    setText(action, panel.action);
     action.onclick = panel.onAction;
     action.disabled = panel.isActionDisabled;
   }

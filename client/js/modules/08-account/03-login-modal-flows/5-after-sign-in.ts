@@ -84,8 +84,8 @@ function offerLoginCookieExport(provider: string, status?: ProviderLoginStatus |
   const label = providerCookieExportLabel(key);
   const title = `是否导出 ${label} 登录 cookie 到桌面？`;
   const desc = `文件名会保存为“${label}_登录cookie.txt”，用于备份当前平台登录态。`;
-  setLoginText(document.getElementById('cookie-export-title'), title);
-  setLoginText(document.getElementById('cookie-export-desc'), desc);
+  setText(document.getElementById('cookie-export-title'), title);
+  setText(document.getElementById('cookie-export-desc'), desc);
   const prompt = document.getElementById('cookie-export-prompt');
   if (!prompt) return;
   prompt.classList.add('show');

@@ -20,19 +20,19 @@ function readNeteasePhoneForm(): { phone: string; captcha: string } {
 }
 
 function setNeteasePhoneNote(text: string): void {
-  setLoginText(document.getElementById('netease-phone-note'), text);
+  setText(document.getElementById('netease-phone-note'), text);
 }
 
 function updateNeteasePhoneButtons(): void {
   const code = document.querySelector<HTMLButtonElement>('#netease-phone-code-btn');
   if (code) {
     const wait = neteasePhoneCaptchaLeft ? `${neteasePhoneCaptchaLeft}s` : '获取验证码';
-    setLoginText(code, neteasePhoneCaptchaBusy ? '发送中...' : wait);
+    setText(code, neteasePhoneCaptchaBusy ? '发送中...' : wait);
     code.disabled = neteasePhoneCaptchaBusy || neteasePhoneCaptchaLeft > 0;
   }
   const login = document.querySelector<HTMLButtonElement>('#netease-phone-login-btn');
   if (login) {
-    setLoginText(login, neteasePhoneLoginBusy ? '登录中...' : '手机号登录');
+    setText(login, neteasePhoneLoginBusy ? '登录中...' : '手机号登录');
     login.disabled = neteasePhoneLoginBusy;
   }
 }
