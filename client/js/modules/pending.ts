@@ -1,17 +1,6 @@
 // What finished modules call and no module defines yet: each gives the harmless answer.
 // Whoever builds the real one deletes its lines here.
 
-/** The desktop host's answer to a wish to enter or leave the full-desktop mode. */
-interface WallpaperModeOutcome {
-  ok: boolean;
-  /** Whether the mode is on now. */
-  enabled: boolean;
-  error?: string;
-  /** A newer request has been made since. */
-  rendererStale?: boolean;
-}
-
-var desktopWallpaperRuntimeState = { supported: true };
 var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
@@ -25,16 +14,8 @@ var wallpaperEngineHostRecoveryAttempt = 0;
 var wallpaperEngineHostRecoveryRetryTimer = 0;
 var WALLPAPER_ENGINE_HOST_RECOVERY_MAX_ATTEMPTS = 3;
 
-function applyWallpaperModeState(..._: unknown[]): Promise<WallpaperModeOutcome> {
-  fx.wallpaperMode = false;
-  updateFxInputs();
-  return Promise.resolve({ ok: false, enabled: false, error: 'WALLPAPER_DESKTOP_API_UNAVAILABLE' });
-}
 function closeUploadTip(..._: unknown[]): void {}
 function closeVisualGuide(_markSeen?: boolean): void {}
-function desktopWallpaperErrorLabel(_error: unknown): string {
-  return '无法进入完整桌面模式';
-}
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function idleGuidePointerDown(..._: unknown[]): void {}
 function idleGuidePointerLeave(..._: unknown[]): void {}
@@ -47,7 +28,6 @@ function maybeRunStartupVisualGuide(..._: unknown[]): boolean {
 }
 function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function nextVisualGuideStep(): void {}
-function pushWallpaperState(_force?: boolean): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
@@ -59,7 +39,6 @@ function stopGestureControl(): void {}
 function syncWallpaperEngineCaptureFrameRate(): Promise<unknown> {
   return Promise.resolve();
 }
-function toggleFullscreen(..._: unknown[]): void {}
 
 // Live wallpapers: running a scene, its window's changes, and playing the layer's video.
 function cancelWallpaperEngineFirstFrameWait(): void {}

@@ -135,7 +135,7 @@ function followMemorySwitch(runNow: boolean): void {
 // ---- The full-desktop mode, which the desktop host grants ----
 
 /** Asks the host for the other state. The switch shows the wish at once, and the host's answer when it comes. */
-async function toggleWallpaperModeFromUi(): Promise<WallpaperModeOutcome> {
+async function toggleWallpaperModeFromUi(): Promise<WallpaperModeResult> {
   if (desktopWallpaperRuntimeState.supported === false) {
     showToast('当前系统不支持桌面壁纸模式');
     return { ok: false, enabled: false, error: 'WALLPAPER_PLATFORM_UNSUPPORTED' };

@@ -336,5 +336,8 @@ function desktopLyricsCurrentCustomFontId(): string {
   return customLyricFontRecordForKey(fx.lyricFont)?.id ?? '';
 }
 
-// Goes on while the player draws nothing, so that the window never stays behind.
-setInterval(syncDesktopOverlayState, 320);
+// Goes on while the player draws nothing, so that neither the lyrics window nor the player on the desktop stays behind.
+setInterval(() => {
+  syncDesktopOverlayState();
+  if (fx.wallpaperMode) ensureDesktopWallpaperFunctionalUi('health-watch');
+}, 320);
