@@ -1,5 +1,6 @@
 // The full-desktop mode: the player becomes the desktop's background, under its icons and its taskbar.
 import { addOutsideAction, draw, drawButton, sayOnce, shadow, Signal } from './kit';
+import { leaveScenesToDesktop, takeScenesBack } from './scenes';
 import { changeWindow } from './window';
 
 interface Shield {
@@ -65,7 +66,7 @@ const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 
 async function enter() {
   change({ attaching: true });
-  await wait(attachDelay);
+  await Promise.all([leaveScenesToDesktop(), wait(attachDelay)]);
   if (!status.attaching) return { ok: false, enabled: false, error: 'WALLPAPER_START_SUPERSEDED' };
   return change({
     attaching: false,
@@ -78,6 +79,7 @@ async function enter() {
 }
 
 async function leave() {
+  if (status.attaching || status.active) setTimeout(takeScenesBack);
   return change({
     attaching: false,
     enabled: false,

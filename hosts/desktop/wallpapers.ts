@@ -1,5 +1,6 @@
-// A library of wallpapers with drawn pictures, and live scenes on a canvas that the page captures like a window.
-import { addOutsideAction, sayOnce, Signal } from './kit';
+// A library of wallpapers with drawn pictures.
+import { sayOnce } from './kit';
+import { runScene, scenes, startScene } from './scenes';
 
 interface Project {
   id: string;
@@ -13,20 +14,11 @@ interface Project {
   hasPreview?: boolean;
   previewAnimated?: boolean;
   broken?: boolean;
+  // Drawn behind the transparent page rather than captured by it.
+  composited?: boolean;
   workshopId?: string;
 }
 type Wish = Omit<Project, 'id' | 'title'> & { title?: string };
-
-interface SceneRequest {
-  id: string;
-  width: number;
-  height: number;
-  fps: number;
-}
-interface Session {
-  sessionId: string;
-}
-type PrepareCapture = (sessionId: string, fps: number, sourceId: string) => Promise<{ ok: boolean; error?: string }>;
 
 const hex = (value: number, length: number) => value.toString(16).padStart(length, '0');
 const newId = (length: number) =>
@@ -38,7 +30,7 @@ const wishes: Wish[] = [
   { ...image, title: '雾中的山', workshopId: '1000000001' },
   { ...image, title: '会动的灯', mediaAnimated: true, previewAnimated: true },
   { title: '星轨', projectType: 'scene', enginePlayable: true, hasPreview: true, workshopId: '1000000002' },
-  { title: '没有封面的场景', projectType: 'scene', enginePlayable: true },
+  { title: '没有封面的场景', projectType: 'scene', enginePlayable: true, composited: true },
   { title: '缺少资源包的场景', projectType: 'scene', previewOnly: true, hasPreview: true },
   { title: '网页时钟', projectType: 'web', previewOnly: true, hasPreview: true },
   { title: '桌面宠物', projectType: 'application', previewOnly: true, hasPreview: true },
@@ -59,7 +51,7 @@ let manualRoots = [{ id: 'hand-added', name: 'D:\\Wallpapers' }];
 const count = (test: (project: Project) => unknown) => projects.filter(test).length;
 const library = async (_wish?: { force: boolean }) => ({
   ok: true,
-  projects: projects.map(({ broken, ...project }) => ({
+  projects: projects.map(({ broken, composited, ...project }) => ({
     ...project,
     source: project.workshopId ? 'workshop' : 'local',
     sourceLabel: project.workshopId ? '创意工坊' : '本地',
@@ -89,29 +81,6 @@ function picture(index: number, moving: boolean) {
     <path d="M0 130 Q80 ${90 + (index % 5) * 9} 160 128 T320 118 V180 H0Z" fill="hsl(${hue + 14} 42% 32%)"/>
     <path d="M0 156 Q90 128 190 152 T320 146 V180 H0Z" fill="hsl(${hue - 12} 44% 14%)"/></svg>`;
   return `data:image/svg+xml,${encodeURIComponent(svg)}`;
-}
-
-function paintScene(canvas: HTMLCanvasElement, seconds: number) {
-  const context = canvas.getContext('2d')!;
-  const { width, height } = canvas;
-  context.fillStyle = '#0b1426';
-  context.fillRect(0, 0, width, height);
-  for (let star = 0; star < 90; star++) {
-    const angle = star * 2.4 + seconds * (0.05 + (star % 7) * 0.01);
-    const distance = (Math.sqrt(star / 90) * Math.hypot(width, height)) / 2;
-    context.fillStyle = `hsl(${200 + star} 80% 76%)`;
-    context.beginPath();
-    context.arc(width / 2 + Math.cos(angle) * distance, height / 2 + Math.sin(angle) * distance, 2 + (star % 4), 0, 7);
-    context.fill();
-  }
-}
-
-function runScene(width: number, height: number) {
-  const canvas = Object.assign(document.createElement('canvas'), { width, height });
-  const paint = () => paintScene(canvas, performance.now() / 1000);
-  paint();
-  const timer = setInterval(paint, 1000 / 30);
-  return { canvas, end: () => clearInterval(timer) };
 }
 
 // A few seconds of a scene as a film, made when a video is first asked for.
@@ -150,47 +119,6 @@ serveAddresses(HTMLImageElement.prototype, 'src');
 serveAddresses(HTMLMediaElement.prototype, 'src');
 serveAddresses(HTMLVideoElement.prototype, 'poster');
 
-// One scene at a time. While it runs, the page's capture request gets its canvas and nobody is asked.
-let scene: (ReturnType<typeof runScene> & { sessionId: string }) | null = null;
-const boundsChanges = new Signal<object>();
-
-if (navigator.mediaDevices) {
-  const askForScreen = navigator.mediaDevices.getDisplayMedia?.bind(navigator.mediaDevices);
-  navigator.mediaDevices.getDisplayMedia = async options =>
-    scene ? scene.canvas.captureStream(30) : askForScreen(options);
-}
-
-async function prepare(name: string, sessionId: string, fps: number) {
-  const prepareCapture = (window as unknown as Record<string, PrepareCapture | undefined>)[name];
-  return (
-    (await prepareCapture?.(sessionId, fps, '')) ?? { ok: false, error: 'WALLPAPER_CAPTURE_PREPARE_HANDLER_MISSING' }
-  );
-}
-
-function endScene() {
-  scene?.end();
-  scene = null;
-}
-
-async function startScene({ id, width, height, fps }: SceneRequest) {
-  endScene();
-  if (!projectById(id)?.enginePlayable) return { ok: false, error: 'WALLPAPER_SCENE_NOT_FOUND' };
-  sayOnce('Live scenes are drawn on a canvas: there is no wallpaper program to run them.');
-  const sessionId = newId(24);
-  scene = { ...runScene(width, height), sessionId };
-  const { ok, error } = await prepare('__vorlanePrepareWallpaperEngineCapture', sessionId, fps);
-  return { ok: true, sessionId, width, height, captureMode: 'main-prepared', ...(!ok && { captureError: error }) };
-}
-
-addOutsideAction('窗口：改变大小', () => {
-  if (!scene) return;
-  const { sessionId } = scene;
-  boundsChanges.send({ phase: 'prepare', sessionId, reason: 'resize' });
-  setTimeout(() => boundsChanges.send({ phase: 'restart', sessionId, reason: 'resize' }), 600);
-});
-
-const isRunning = ({ sessionId }: Session) => scene?.sessionId === sessionId;
-
 export const wallpapers = {
   listWallpaperEngineProjects: library,
   async chooseWallpaperEngineDirectory() {
@@ -224,25 +152,10 @@ export const wallpapers = {
     return { ok: true, opened: 'wallpaper-engine' };
   },
 
-  startWallpaperEngineScene: startScene,
-  async stopWallpaperEngineScene({ sessionId, all }: Session & { all?: boolean }) {
-    if (all || isRunning({ sessionId })) endScene();
-    return { ok: true };
+  async startWallpaperEngineScene(request: Parameters<typeof startScene>[0]) {
+    const project = projectById(request.id);
+    if (!project?.enginePlayable) return { ok: false, error: 'WALLPAPER_SCENE_NOT_FOUND' };
+    return startScene(request, project.composited === true);
   },
-  async reportWallpaperEngineCaptureResult({ sessionId, ok }: Session & { ok: boolean }) {
-    const accepted = isRunning({ sessionId });
-    return { ok: true, accepted, captureReady: accepted && ok };
-  },
-  async prepareWallpaperEngineGlassCapture({ sessionId, fps }: Session & { fps: number }) {
-    if (!isRunning({ sessionId })) return { ok: false, error: 'WALLPAPER_ENGINE_SESSION_MISMATCH' };
-    const { ok, error } = await prepare('__vorlanePrepareWallpaperEngineGlassCapture', sessionId, fps);
-    return { ok, capturePrepared: ok, error };
-  },
-  activateWallpaperEngineDwmSurface: async (session: Session) => ({
-    ok: isRunning(session),
-    active: isRunning(session),
-  }),
-  updateWallpaperEngineGlassSurface: async (_surface: unknown) => {},
-  reportWallpaperEnginePointerActivity: async (_pointer: unknown) => {},
-  onWallpaperEngineHostBoundsChanged: boundsChanges.on,
+  ...scenes,
 };
