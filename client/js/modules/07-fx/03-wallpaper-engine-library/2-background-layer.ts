@@ -134,12 +134,7 @@ async function startWallpaperEngineSceneLayer(item: WallpaperEngineProject, toke
   try {
     await startWallpaperEngineNativeBackground(item, token);
   } catch (error) {
-    const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
-    const superseded = `${code} ${message}`.includes('WALLPAPER_ENGINE_START_SUPERSEDED');
-    if (token !== wallpaperEngineLayerToken || wallpaperEngineNativeHostUnavailable() || superseded) return;
-    console.warn('[Wallpaper Engine Scene]', error);
-    wallpaperEngineRuntimeError = wallpaperEngineRuntimeErrorText(error);
-    wallpaperEngineLayerFailed(item, 'engine', token);
+    reportWallpaperEngineStartFailure(error, item, token, '[Wallpaper Engine Scene]');
   }
 }
 
