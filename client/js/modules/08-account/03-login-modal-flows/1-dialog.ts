@@ -52,6 +52,12 @@ function setLoginAuthDrawerOpen(open: boolean): void {
   stopQrPoll();
 }
 
+/** In small windows the drawer lies below the services. */
+function revealLoginAuthDrawer(): void {
+  setLoginAuthDrawerOpen(true);
+  document.getElementById('login-auth-drawer')?.scrollIntoView({ block: 'nearest' });
+}
+
 function isLoginAuthDrawerOpen(): boolean {
   return !!document.getElementById('login-auth-drawer')?.classList.contains('show');
 }
@@ -85,8 +91,8 @@ function selectLoginProviderNode(provider: string): void {
   const key = normalizeLoginProviderKey(provider);
   setLoginProvider(key);
   loginWorkflowPendingProvider = key;
-  setLoginAuthDrawerOpen(true);
   updateLoginProviderUi();
+  revealLoginAuthDrawer();
   continueLoginIn(80, startSelectedLoginConnection);
 }
 
@@ -124,8 +130,7 @@ function loginWorkflowActiveMode(): LoginMode {
 
 /** Shows the drawer in this mode and starts nothing. */
 function selectLoginMode(mode: LoginMode): void {
-  if (!chooseLoginMode(mode)) return;
-  setLoginAuthDrawerOpen(true);
+  if (chooseLoginMode(mode)) revealLoginAuthDrawer();
 }
 
 function toggleQQCookiePanel(): void {
