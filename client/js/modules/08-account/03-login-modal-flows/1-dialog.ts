@@ -52,10 +52,12 @@ function setLoginAuthDrawerOpen(open: boolean): void {
   stopQrPoll();
 }
 
-/** In small windows the drawer lies below the services. */
+/** Opens the drawer and brings it into view: in small windows it lies below the services. */
 function revealLoginAuthDrawer(): void {
   setLoginAuthDrawerOpen(true);
-  document.getElementById('login-auth-drawer')?.scrollIntoView({ block: 'nearest' });
+  const drawer = document.getElementById('login-auth-drawer');
+  const isBelow = drawer && drawer.offsetTop > document.getElementById('login-node-graph')!.offsetTop;
+  if (isBelow) drawer.scrollIntoView({ block: 'nearest' });
 }
 
 function isLoginAuthDrawerOpen(): boolean {

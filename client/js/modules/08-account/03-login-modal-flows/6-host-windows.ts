@@ -120,6 +120,7 @@ async function takeHostLogin(service: ManualLoginService, shown: string): Promis
   if (service !== 'qishui') setManualCookieOpenForProvider(service, false);
   await loadLoginLibrary(service);
   if (service === 'qishui') {
+    markLoginWorkflowConnected(service); // as the offer to save a cookie does for the others
     return { text: '本机汽水登录态已导入，可同步歌单并直接播放', toast: '汽水音乐本机会话已导入' };
   }
   offerLoginCookieExport(service, reply);
