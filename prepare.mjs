@@ -18,6 +18,6 @@ if (process.argv.includes('--browser')) {
       process.exit(1);
     }
     run('apt-get', ['update', '-q']);
-    run('apt-get', ['install', '-y', '-q', 'chromium', 'fonts-noto-cjk']);
+    run('apt-get', ['install', '-y', '-q', 'chromium-headless-shell', 'fonts-noto-cjk']);
   }
 }
