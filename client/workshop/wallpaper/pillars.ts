@@ -2,21 +2,25 @@
 // with one pixel a pillar; the pillars' corners only look it up.
 import {
   BoxGeometry,
+  BufferGeometry,
   Color,
   DoubleSide,
   HalfFloatType,
   InstancedBufferGeometry,
   Mesh,
+  OrthographicCamera,
+  PlaneGeometry,
   ShaderMaterial,
   Vector2,
   WebGLRenderTarget,
   type WebGLRenderer,
 } from 'three';
-import { FullScreenQuad } from 'three/addons/postprocessing/Pass.js';
 
 /** Half the field's side. */
 export const HALF_EXTENT = 84;
 export const RIPPLE_COUNT = 10;
+
+const FLAT_CAMERA = new OrthographicCamera(-1, 1, 1, -1, 0, 1);
 
 /** A ring that runs outwards on the ground. */
 export interface Ripple {
@@ -73,7 +77,7 @@ export function makeFieldUniforms() {
     uPeakEnabled: number(1),
     uPeakIntensity: number(1),
     // Pillars a side, and what `RELIEF_SHADER` says of each.
-    uGridSize: number(1),
+    uGridSize: number(0),
     uRelief: { value: null as WebGLRenderTarget['texture'] | null },
   };
 }
@@ -258,7 +262,8 @@ void main() {
 
   // Of its sides only two can be seen: those turned to the camera.
   vec2 towards = vec2(cameraPosition.x < p.x ? -1.0 : 1.0, cameraPosition.z < p.y ? -1.0 : 1.0);
-  vec2 corner = p + position.xz * towards;
+  // Their feet touch: between rows that lead away from the camera one would look through to the dark.
+  vec2 corner = p + position.xz * towards * mix(1.0 / 0.857, 1.0, vHeight);
   gl_Position = projectionMatrix * viewMatrix * vec4(corner.x, vHeight * (1.0 + elevation), corner.y, 1.0);
 }
 `;
@@ -311,22 +316,10 @@ void main() {
 
 export class PillarField {
   readonly mesh: Mesh<InstancedBufferGeometry, ShaderMaterial>;
-  private relief: FullScreenQuad;
-  private target: WebGLRenderTarget;
+  readonly relief: Mesh<BufferGeometry, ShaderMaterial>;
+  private target = new WebGLRenderTarget(1, 1, { type: HalfFloatType, depthBuffer: false });
 
-  constructor(
-    private uniforms: FieldUniforms,
-    readonly gridSize: number,
-  ) {
-    const pitch = (2 * HALF_EXTENT) / gridSize;
-    const box = new BoxGeometry(0.857 * pitch, 1, 0.857 * pitch);
-    // Right, top and front: the others are never seen.
-    const corners = Array.from(box.index!.array);
-    const geometry = new InstancedBufferGeometry();
-    geometry.attributes = box.attributes;
-    geometry.setIndex([...corners.slice(0, 6), ...corners.slice(12, 18), ...corners.slice(24, 30)]);
-    geometry.instanceCount = gridSize * gridSize;
-
+  constructor(private uniforms: FieldUniforms) {
     const material = new ShaderMaterial({
       name: 'MapShaderMaterial',
       uniforms,
@@ -335,26 +328,33 @@ export class PillarField {
       transparent: true,
       side: DoubleSide,
     });
-    this.mesh = new Mesh(geometry, material);
+    this.mesh = new Mesh(new InstancedBufferGeometry(), material);
     this.mesh.frustumCulled = false;
-    this.relief = new FullScreenQuad(new ShaderMaterial({ uniforms, fragmentShader: RELIEF_SHADER }));
-    this.target = new WebGLRenderTarget(gridSize, gridSize, { type: HalfFloatType, depthBuffer: false });
-    uniforms.uGridSize.value = gridSize;
+    this.relief = new Mesh(new PlaneGeometry(2, 2), new ShaderMaterial({ uniforms, fragmentShader: RELIEF_SHADER }));
     uniforms.uRelief.value = this.target.texture;
+  }
+
+  /** Pillars a side. */
+  set gridSize(gridSize: number) {
+    if (gridSize === this.uniforms.uGridSize.value) return;
+    this.uniforms.uGridSize.value = gridSize;
+    this.target.setSize(gridSize, gridSize);
+    const width = (0.857 * 2 * HALF_EXTENT) / gridSize;
+    const box = new BoxGeometry(width, 1, width);
+    // Right, top and front: the others are never seen.
+    const corners = Array.from(box.index!.array);
+    const pillars = new InstancedBufferGeometry();
+    pillars.attributes = box.attributes;
+    pillars.setIndex([...corners.slice(0, 6), ...corners.slice(12, 18), ...corners.slice(24, 30)]);
+    pillars.instanceCount = gridSize * gridSize;
+    this.mesh.geometry.dispose();
+    this.mesh.geometry = pillars;
   }
 
   /** Works out how high the pillars stand, before they're drawn. */
   update(renderer: WebGLRenderer) {
     renderer.setRenderTarget(this.target);
-    this.relief.render(renderer);
+    renderer.render(this.relief, FLAT_CAMERA);
     renderer.setRenderTarget(null);
-  }
-
-  dispose() {
-    this.mesh.geometry.dispose();
-    this.mesh.material.dispose();
-    (this.relief.material as ShaderMaterial).dispose();
-    this.relief.dispose();
-    this.target.dispose();
   }
 }

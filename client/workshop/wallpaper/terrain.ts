@@ -24,6 +24,10 @@ ColorManagement.enabled = false;
 /** Finer fields than this can be more than a graphics processor bears. */
 const SAFE_GRID_SIZE = 1080;
 
+// Finer than this nobody sees it in a moving picture.
+const MAX_PIXEL_RATIO = 1.5;
+const MAX_PIXELS = 5_200_000;
+
 const GROUND = new Plane(new Vector3(0, 1, 0));
 
 const random = (from: number, to: number) => from + Math.random() * (to - from);
@@ -36,8 +40,9 @@ export class TerrainScene {
   private camera = new PerspectiveCamera(45, 1, 1, 400);
   private fog = new Fog(0, 30, 95);
   private uniforms = makeFieldUniforms();
-  private field?: PillarField;
+  private field = new PillarField(this.uniforms);
   private maxGridSize = Infinity;
+  private compiled = false;
   private meteors: Meteors;
   private nextRipple = 0;
   /** Where pulses raise ripples, until it has had its number of them. */
@@ -55,16 +60,19 @@ export class TerrainScene {
     this.renderer = new WebGLRenderer({ canvas, antialias: true, powerPreference: 'high-performance' });
     this.renderer.outputColorSpace = LinearSRGBColorSpace;
     this.scene.fog = this.fog;
+    this.scene.add(this.field.mesh);
     this.meteors = new Meteors(this.scene, (x, z, strength) => this.addRipple(x, z, strength, true));
     audioAnalyzer.onFreqTrigger = (value, _kind, action) => this.onTrigger(value, action);
     canvas.addEventListener('webglcontextlost', () => (this.maxGridSize = SAFE_GRID_SIZE));
     new ResizeObserver(() => this.resize()).observe(canvas);
     this.resize();
+    void this.compile();
   }
 
   private resize() {
     const { clientWidth, clientHeight } = this.canvas;
-    this.renderer.setPixelRatio(Math.min(devicePixelRatio, 2));
+    const area = Math.max(1, clientWidth * clientHeight);
+    this.renderer.setPixelRatio(Math.min(devicePixelRatio, MAX_PIXEL_RATIO, Math.sqrt(MAX_PIXELS / area)));
     this.renderer.setSize(clientWidth, clientHeight, false);
     this.camera.aspect = clientWidth / Math.max(1, clientHeight);
     this.camera.updateProjectionMatrix();
@@ -85,20 +93,25 @@ export class TerrainScene {
     this.updateField(step);
     this.meteors.update(step);
     this.updateCamera(step);
-    this.field!.update(this.renderer);
+    if (!this.compiled) return;
+    this.field.update(this.renderer);
     this.renderer.render(this.scene, this.camera);
+  }
+
+  // Drawn earlier, it would hold the whole page up until then, and the player with it.
+  private async compile() {
+    // Reading the compilers' reports would have to wait for them.
+    this.renderer.debug.checkShaderErrors = false;
+    await Promise.all([
+      this.renderer.compileAsync(this.scene, this.camera),
+      this.renderer.compileAsync(this.field.relief, this.camera),
+    ]);
+    this.compiled = true;
   }
 
   private updateField(step: number) {
     const { uniforms, settings } = this;
-    const gridSize = Math.min(settings.gridSize, this.maxGridSize, this.renderer.capabilities.maxTextureSize);
-    if (this.field?.gridSize !== gridSize) {
-      this.field?.mesh.removeFromParent();
-      this.field?.dispose();
-      this.field = new PillarField(uniforms, gridSize);
-      this.scene.add(this.field.mesh);
-    }
-
+    this.field.gridSize = Math.min(settings.gridSize, this.maxGridSize, this.renderer.capabilities.maxTextureSize);
     const audio = audioAnalyzer.getAudioData(step);
     const idleWave = audioAnalyzer.getIdleWaveIntensity(step);
     uniforms.uTime.value = this.time;
