@@ -104,7 +104,7 @@ const buildWorkshop = async () => {
   ];
   const scripts = await Promise.all(bridge.map(path => toScript(join(client, path))));
   await write(join(dist, 'workshop/vorlane-bridge.js'), scripts.join('\n'));
-  for (const file of ['workshop/vorlane-bridge.html', 'workshop/project.json']) {
+  for (const file of ['workshop/vorlane-bridge.html', 'workshop/project.json', 'workshop/preview.gif']) {
     await cp(join(client, file), join(dist, file));
   }
   await bundle({
