@@ -36,12 +36,13 @@ function take(payload: LyricsPayload) {
 
 function place() {
   if (!frame) return;
-  const left = (innerWidth - width) / 2 + moved.x;
-  const top = innerHeight * (latest.y ?? 0.8) - height / 2 + moved.y;
-  frame.style.cssText = `width:${width}px;height:${height}px;left:${left}px;top:${top}px`;
+  frame.style.left = `${(innerWidth - width) / 2 + moved.x}px`;
+  frame.style.top = `${innerHeight * (latest.y ?? 0.8) - height / 2 + moved.y}px`;
 }
 
-const isHot = (x: number, y: number) => x >= hot.left && x <= hot.right && y >= hot.top && y <= hot.bottom;
+// While the page takes clicks, it also shows a button above the line.
+const isHot = (x: number, y: number) =>
+  x >= hot.left && x <= hot.right && y >= hot.top - (takesClicks ? 40 : 0) && y <= hot.bottom;
 
 // Outside the line the frame lets the pointer through, so it is the player that notices the way back in.
 addEventListener('pointermove', ({ clientX, clientY }) => {
@@ -51,8 +52,8 @@ addEventListener('pointermove', ({ clientX, clientY }) => {
 });
 
 function watch(page: Window) {
-  page.addEventListener('pointermove', ({ clientX, clientY }) => {
-    if (frame && !isHot(clientX, clientY)) frame.style.pointerEvents = 'none';
+  page.addEventListener('pointermove', ({ clientX, clientY, buttons }) => {
+    if (frame && !buttons && !isHot(clientX, clientY)) frame.style.pointerEvents = 'none';
   });
   page.addEventListener('auxclick', event => {
     if (event.button === 1) toggleLock();
@@ -92,6 +93,8 @@ async function openWindow() {
   if (frame) return;
   const opened = (frame = draw('iframe', ''));
   frame.title = '桌面歌词';
+  frame.style.width = `${width}px`;
+  frame.style.height = `${height}px`;
   place();
   const address = new URL('desktop-lyrics/index.html', location.href).href;
   const response = await fetch(address).catch(() => null);
@@ -111,11 +114,17 @@ async function openWindow() {
 function closeWindow() {
   frame?.remove();
   frame = null;
+  takesClicks = false;
   states.clear();
 }
 
 addOutsideAction('歌词：锁定 / 解锁', toggleLock);
-addOutsideAction('歌词：开 / 关', () => enabledChanges.send({ enabled: !frame }));
+addOutsideAction('歌词：开 / 关', () => {
+  const enabled = !frame;
+  if (enabled) void openWindow();
+  else closeWindow();
+  enabledChanges.send({ enabled });
+});
 
 export const lyrics = {
   async setDesktopLyricsEnabled(enabled: boolean, payload: LyricsPayload = {}) {
