@@ -13,7 +13,8 @@ interface Asked {
 async function openWith(page: Page, replies: Record<string, object | 'down' | 'hold'> = {}, asked: Asked[] = []) {
   await page.route('**/api/**', route => {
     const path = new URL(route.request().url()).pathname;
-    asked.push({ path, body: route.request().postData() });
+    const body = route.request().postData();
+    if (body || path.includes('/qr/')) asked.push({ path, body });
     const reply = replies[path] ?? {};
     if (reply === 'hold') return;
     return reply === 'down' ? route.abort() : route.fulfill(json(reply));
@@ -214,7 +215,7 @@ test('a phone signs in with a code, and its number leaves the form', async ({ pa
   const phone = page.locator('#netease-phone-input');
   const code = page.locator('#netease-phone-captcha-input');
   const send = page.locator('#netease-phone-code-btn');
-  await phone.fill('+86 138-0013 800');
+  await phone.fill('+86 138-001 38');
   await send.click();
   await expect(page.locator('#netease-phone-note')).toHaveText('这个号码收不到验证码');
   await expect(send).toHaveText('获取验证码');
@@ -232,7 +233,7 @@ test('a phone signs in with a code, and its number leaves the form', async ({ pa
   await expect(phone).toHaveValue('');
   await expect(code).toHaveValue('');
   expect(asked.find(({ path }) => path === '/api/login/phone/login')?.body).toBe(
-    '{"phone":"8613800138 00","captcha":"1234","countrycode":"86"}'.replace(' ', ''),
+    '{"phone":"8613800138","captcha":"1234","countrycode":"86"}',
   );
 });
 

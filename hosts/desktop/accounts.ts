@@ -68,7 +68,7 @@ export const accounts = {
 
   async exportLoginCookie(service: string) {
     if (!(service in cookies)) return { ok: false, message: '这个服务没有可导出的 Cookie' };
-    download(`${service}-cookie.txt`, cookies[service].whole, 'text/plain');
+    download(`${cookies[service].name}_登录cookie.txt`, cookies[service].whole, 'text/plain');
     return { ok: true };
   },
   async openUpdatePage(address: string) {

@@ -132,6 +132,7 @@ function cancelModalOnTop(): boolean {
     'background-crop-modal': cancelCustomBackgroundCropModal,
     'audio-output-workflow-modal': closeAudioOutputWorkflowPanel,
     'update-modal': closeUpdatePanel,
+    'cookie-export-prompt': () => {}, // it waits for an answer, and whatever is behind it stays as it is
   };
   const cancel = cancels[openModalLayer()?.id ?? ''];
   cancel?.();

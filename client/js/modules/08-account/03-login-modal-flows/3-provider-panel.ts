@@ -267,13 +267,15 @@ function spotifyLoginPanel(): LoginPanel {
 
 // ---- How Qishui and Spotify stand ----
 
-function qishuiLoginStatusText(info: any = qishuiLoginStatus): string {
+function qishuiLoginStatusText(record?: any): string {
+  const info = record ?? qishuiLoginStatus;
   if (info.webSession) return '已导入本机汽水 PC 登录态 · 可同步我的喜欢、歌单并直接播放';
   if (info.loggedIn) return `已保存汽水 OpenAPI 授权 · ${info.userId || info.playbackMode || ''}`;
   return '请先在本机汽水音乐 PC 客户端完成登录，再点击“读取本机汽水”';
 }
 
-function spotifyLoginStatusText(info: any = spotifyLoginStatus): string {
+function spotifyLoginStatusText(record?: any): string {
+  const info = record ?? spotifyLoginStatus;
   if (info.loggedIn) {
     const product = String(info.product || '');
     const plan = product === 'premium' ? 'Premium' : product.toUpperCase() || '方案未知';
