@@ -72,7 +72,7 @@ export const desktopBeat = {
 
 export function applyDesktopBeatMapPayload(next: LyricsPayload) {
   const key = next.beatMapKey == null ? desktopBeat.key : String(next.beatMapKey || '');
-  if (!('beatMap' in next)) {
+  if (next.beatMap === undefined) {
     if (key !== desktopBeat.key) clearDesktopBeatMap(key);
     return;
   }

@@ -71,6 +71,7 @@ function tidyState() {
   state.progress = clamp(state.progress, 0, 1);
   state.progressSpan = clamp(state.progressSpan, 0.75, 18, 4.8);
   state.progressReceivedAt = performance.now();
+  state.fontFamily = String(state.fontFamily || '');
   state.fontWeight = 50 * Math.round(clamp(state.fontWeight, 500, 900, 900) / 50);
   state.letterSpacing = clamp(state.letterSpacing, -0.04, 0.18, 0);
   state.lineHeight = clamp(state.lineHeight, 0.86, 1.35, 1);

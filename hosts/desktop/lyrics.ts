@@ -10,7 +10,6 @@ interface LyricsPayload {
   customFont?: { id: string; dataUrl?: string } | null;
 }
 
-const width = 1280;
 const height = 300;
 const lockChanges = new Signal<{ locked: boolean }>();
 const enabledChanges = new Signal<{ enabled: boolean }>();
@@ -36,6 +35,8 @@ function take(payload: LyricsPayload) {
 
 function place() {
   if (!frame) return;
+  const width = Math.min(1280, innerWidth);
+  frame.style.width = `${width}px`;
   frame.style.left = `${(innerWidth - width) / 2 + moved.x}px`;
   frame.style.top = `${innerHeight * (latest.y ?? 0.8) - height / 2 + moved.y}px`;
 }
@@ -93,7 +94,6 @@ async function openWindow() {
   if (frame) return;
   const opened = (frame = draw('iframe', ''));
   frame.title = '桌面歌词';
-  frame.style.width = `${width}px`;
   frame.style.height = `${height}px`;
   place();
   const address = new URL('desktop-lyrics/index.html', location.href).href;

@@ -71,8 +71,10 @@ function applyDesktopLyricsState(force?: boolean): void {
   const payload = desktopLyricsPayload(true, true);
   if (host.setDesktopLyricsEnabled) {
     desktopOverlayPushState.lastLyricsCustomFontId = payload.customFont?.id ?? '';
-    const { setDesktopLyricsEnabled } = host;
-    handDesktopLyricsOver(() => setDesktopLyricsEnabled(payload.enabled, payload), 'desktop lyrics state failed:');
+    handDesktopLyricsOver(
+      () => host.setDesktopLyricsEnabled!(payload.enabled, payload),
+      'desktop lyrics state failed:',
+    );
   } else {
     forgetSentDesktopLyricsFiles();
   }
@@ -81,8 +83,8 @@ function applyDesktopLyricsState(force?: boolean): void {
 
 /** Sends what the window is to show now. Unforced calls may come in every frame: what needn't go isn't sent. */
 function pushDesktopLyricsState(force?: boolean): void {
-  const update = getDesktopWindowApi()?.updateDesktopLyrics;
-  if (!update) return;
+  const host = getDesktopWindowApi();
+  if (!host?.updateDesktopLyrics) return;
   const sent = desktopOverlayPushState;
   const now = performance.now();
   const sinceLast = now - sent.lyricsAt;
@@ -95,7 +97,7 @@ function pushDesktopLyricsState(force?: boolean): void {
   sent.lyricsAt = now;
   sent.lastLyricsKey = key;
   sent.lastLyricsCustomFontId = payload.customFont?.id ?? '';
-  handDesktopLyricsOver(() => update(payload), 'desktop lyrics update failed:');
+  handDesktopLyricsOver(() => host.updateDesktopLyrics!(payload), 'desktop lyrics update failed:');
 }
 
 function syncDesktopOverlayState(): void {
