@@ -170,13 +170,15 @@ const restart = (reason: string) => boundsChanges.send({ phase: 'restart', reaso
 let settled = 0;
 function resizeScene() {
   if (windowIsAway() || (!scene && !settled)) return;
-  const frozen = page.__vorlanePrepareWallpaperEngineHostBoundsChange?.(scene?.sessionId ?? '', 'resize').frozen;
-  if (!frozen) return; // a composited scene is stretched
-  endScene();
   clearTimeout(settled);
+  const prepare = page.__vorlanePrepareWallpaperEngineHostBoundsChange;
+  const isFrozen = prepare?.(scene?.sessionId ?? '', 'resize').frozen;
+  if (isFrozen) endScene();
+  if (scene?.canvas.isConnected) return; // composited: it's stretched
   settled = window.setTimeout(() => {
     settled = 0;
-    restart('resize');
+    if (isFrozen) restart('resize');
+    else resizeScene(); // it was still starting
   }, 350);
 }
 addEventListener('resize', resizeScene);
