@@ -75,8 +75,8 @@ export class WallpaperApp {
     setInterval(() => this.listenForQuiet(), 300);
     setInterval(() => this.moveProgress(), 200);
     window.addEventListener('click', event => {
-      if (this.audioQuiet && this.settings.meteorClickEnabled)
-        this.terrain.triggerMeteorAt(event.clientX, event.clientY);
+      if (!this.audioQuiet || !this.settings.meteorClickEnabled) return;
+      this.terrain.triggerMeteorAt(event.clientX, event.clientY);
     });
   }
 
@@ -113,8 +113,9 @@ export class WallpaperApp {
     audioAnalyzer.setIdleWaveDebounce(settings.idleWaveDebounce);
     audioAnalyzer.setIdleFadeOutDuration(settings.idleWaveFadeDuration);
 
-    if (settings.theme !== theme || settings.themeCycleInterval !== themeCycleInterval)
+    if (settings.theme !== theme || settings.themeCycleInterval !== themeCycleInterval) {
       this.cycle.restart(performance.now());
+    }
     this.showTheme();
     this.showCard();
   }
