@@ -9,14 +9,17 @@ test('the wallpaper tells kicks, hiss and silence apart', () => {
   const fired: string[] = [];
   analyser.onFreqTrigger = (_value, _kind, action) => fired.push(action);
   let now = 1000;
-  performance.now = () => now;
   const hear = (samples: number[], steps = 1) => {
+    // The test runner needs its clock back.
+    const { now: realNow } = performance;
+    performance.now = () => now;
     analyser.setWallpaperAudioData(samples);
     for (let i = 0; i < steps; i++) {
       now += 1000 / 60;
       analyser.getAudioData(1 / 60);
       analyser.getIdleWaveIntensity(1 / 60);
     }
+    performance.now = realNow;
   };
   const silence = spectrum(() => 0);
   const kick = spectrum(bin => (bin <= 12 ? 0.5 : 0));
