@@ -4,7 +4,7 @@ import { clamp, currentDesktopPlaybackTime, state, type LyricsPayload } from './
 
 const combos = ['', 'downbeat', 'push', 'drop', 'rebound', 'accent'];
 
-export interface DesktopBeatEvent {
+interface DesktopBeatEvent {
   /** Seconds. */
   time: number;
   /** 0..1, as all that follow where nothing else is said. */
@@ -85,12 +85,12 @@ export function applyDesktopBeatMapPayload(next: LyricsPayload) {
   syncDesktopBeatCursor(currentDesktopPlaybackTime(performance.now()));
 }
 
-export function clearDesktopBeatMap(key = '') {
+function clearDesktopBeatMap(key = '') {
   Object.assign(desktopBeat, { key, map: null, camera: [], pulse: [], events: [], cameraIdx: 0, pulseIdx: 0 });
   Object.assign(desktopBeat, { prevTime: -1, lastTriggerAt: -10, pulseDrive: 0, glowDrive: 0, bassDrive: 0 });
 }
 
-export function normalizeDesktopBeatMapPayload(packed: any): DesktopBeatMap | null {
+function normalizeDesktopBeatMapPayload(packed: any): DesktopBeatMap | null {
   if (!packed || typeof packed !== 'object') return null;
   return {
     cameraBeats: sortDesktopBeatEvents(packed.cameraBeats ?? packed.beats ?? packed.kicks),
@@ -109,7 +109,7 @@ export function sortDesktopBeatEvents(list: unknown) {
 }
 
 /** From a packed row, a record or a bare time. */
-export function unpackDesktopBeatEvent(beat: any): DesktopBeatEvent {
+function unpackDesktopBeatEvent(beat: any): DesktopBeatEvent {
   if (Array.isArray(beat)) {
     const [time, strength, confidence, impact, low, body, snap, combo, flags, mass, sharpness, step] = beat;
     return unpackDesktopBeatEvent({
@@ -140,7 +140,7 @@ export function unpackDesktopBeatEvent(beat: any): DesktopBeatEvent {
 }
 
 /** Goes on from `time`, without the beats before it. */
-export function syncDesktopBeatCursor(time: number) {
+function syncDesktopBeatCursor(time: number) {
   const t = Number.isFinite(time) ? Math.max(0, time) : 0;
   const firstFrom = (beats: DesktopBeatEvent[], from: number) => {
     const index = beats.findIndex(beat => beat.time >= from);
@@ -209,7 +209,7 @@ function fadeDrives(dt: number, pulse: number, glow: number, bass: number) {
   desktopBeat.bassDrive *= bass ** dt;
 }
 
-export function beatEaseInOut(x: number) {
+function beatEaseInOut(x: number) {
   const t = clamp(x, 0, 1);
   return t * t * (3 - 2 * t);
 }

@@ -7,15 +7,15 @@ import { clamp, currentRawProgress, defaultFont, state } from './state';
 const viewport = element('lyricViewport');
 const line = element('line');
 
-export let baseFontSize = 58;
-export let renderedFontSize = 58;
-export let fitScaleX = 1;
+let baseFontSize = 58;
+let renderedFontSize = 58;
+let fitScaleX = 1;
 /** What the last fit was made for. */
-export let layoutKey = '';
+let layoutKey = '';
 export let displayedProgress = 0;
 
 /** Lengths in px. `offset` runs from 0 to -`limit`; before `holdUntil` (ms) a new line stands still. */
-export const scrollState = { needed: false, limit: 0, overflow: 0, offset: 0, holdUntil: 0 };
+const scrollState = { needed: false, limit: 0, overflow: 0, offset: 0, holdUntil: 0 };
 
 /** Puts another text in place, from the left end, and has it come in. */
 export function startLine(text: string) {
@@ -38,7 +38,7 @@ export function resize() {
   fitLyricText(true);
 }
 
-export function measureLineWidth(fontSize: number) {
+function measureLineWidth(fontSize: number) {
   const text = line.textContent || 'Vorlane';
   pen.font = `${state.fontWeight} ${fontSize}px ${state.fontFamily || defaultFont}`;
   const gaps = Math.max(0, [...text].length - 1);
@@ -117,9 +117,9 @@ function restartScroll() {
 const writeScroll = () => setRootVar('--lyric-scroll-x', `${scrollState.offset.toFixed(2)}px`);
 
 /** How long a new line stands still, in ms. */
-export const lyricScrollInitialHoldMs = () => Math.round(clamp(130 * state.progressSpan, 140, 520, 320));
+const lyricScrollInitialHoldMs = () => Math.round(clamp(130 * state.progressSpan, 140, 520, 320));
 
-export function lyricScrollEase(x: number) {
+function lyricScrollEase(x: number) {
   const t = clamp(x, 0, 1);
   return t ** 3 * (t * (6 * t - 15) + 10);
 }

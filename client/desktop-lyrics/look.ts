@@ -18,7 +18,7 @@ export function setRootVar(name: string, value: string) {
 }
 
 /** Any colour that a style sheet takes; what can't be read gives the fallback. */
-export function parseCssColor(color: unknown, fallback = '#ffffff') {
+function parseCssColor(color: unknown, fallback = '#ffffff') {
   pen.fillStyle = '#ffffff';
   pen.fillStyle = fallback;
   if (color) pen.fillStyle = String(color);
@@ -36,12 +36,12 @@ export function parseCssColor(color: unknown, fallback = '#ffffff') {
   return { r: Math.round(r), g: Math.round(g), b: Math.round(b), a: clamp(a, 0, 1) };
 }
 
-export function normalizeLyricColor(color: unknown, fallback?: string) {
+function normalizeLyricColor(color: unknown, fallback?: string) {
   const { r, g, b } = parseCssColor(color, fallback);
   return `rgb(${r},${g},${b})`;
 }
 
-export function colorWithAlpha(color: unknown, alpha: unknown) {
+function colorWithAlpha(color: unknown, alpha: unknown) {
   const { r, g, b } = parseCssColor(color);
   return `rgba(${r},${g},${b},${clamp(alpha, 0, 1, 1)})`;
 }

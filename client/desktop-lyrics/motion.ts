@@ -4,7 +4,7 @@ import { setRootVar, stage } from './look';
 import { clamp, state } from './state';
 
 /** The levels that the stage shows, each easing after its target. */
-export const live = { solar: 0, beat: 0, bass: 0, scale: 1, lift: 0 };
+const live = { solar: 0, beat: 0, bass: 0, scale: 1, lift: 0 };
 
 const ease = (from: number, to: number, rising: number, falling: number) =>
   from + (to - from) * (to > from ? rising : falling);

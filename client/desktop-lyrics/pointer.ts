@@ -16,16 +16,16 @@ const hintText = element('lockText');
 const closeButton = element('closeLyricsBtn');
 
 /** The pointer was last seen over what it can use. */
-export let hoverInside = false;
-export let lastPointerEvent: MouseEvent | null = null;
+let hoverInside = false;
+let lastPointerEvent: MouseEvent | null = null;
 let hintTimer = 0;
-export let hintVisible = false;
+let hintVisible = false;
 /** What the host was last asked for. */
-export let hoverCapture = false;
-export let dragging = false;
-export let dragPointerId: number | null = null;
+let hoverCapture = false;
+let dragging = false;
+let dragPointerId: number | null = null;
 /** On the screen, since the page moves with the pointer. */
-export const dragLast = { x: 0, y: 0 };
+const dragLast = { x: 0, y: 0 };
 
 /** An answer isn't needed, and a host that can't is none of the page's worries. */
 async function tellHost(request: () => unknown) {
@@ -51,7 +51,7 @@ export function sendHotBounds() {
   tellHost(() => window.desktopOverlay?.setLyricsHotBounds?.(bounds));
 }
 
-export function pointInRect({ clientX, clientY }: MouseEvent, rect: DOMRect, padX = 0, padY = 0) {
+function pointInRect({ clientX, clientY }: MouseEvent, rect: DOMRect, padX = 0, padY = 0) {
   return (
     clientX >= rect.left - padX &&
     clientX <= rect.right + padX &&
@@ -60,7 +60,7 @@ export function pointInRect({ clientX, clientY }: MouseEvent, rect: DOMRect, pad
   );
 }
 
-export function pointInStage(event?: MouseEvent | null) {
+function pointInStage(event?: MouseEvent | null) {
   if (!state.enabled || !event) return false;
   if (dragging) return true;
   if (!isLocked()) return pointInRect(event, stage.getBoundingClientRect());
@@ -80,7 +80,7 @@ export function setPointerCapture(active: boolean) {
 
 // ---- Hover and hint ----
 
-export function updateHover(event?: MouseEvent) {
+function updateHover(event?: MouseEvent) {
   hoverInside = pointInStage(event);
   if (event) lastPointerEvent = event;
   const active = hoverInside || dragging;
@@ -91,7 +91,7 @@ export function updateHover(event?: MouseEvent) {
   return hoverInside;
 }
 
-export function scheduleInteractionHint() {
+function scheduleInteractionHint() {
   if (hintVisible || hintTimer) return;
   hintTimer = window.setTimeout(() => {
     hintTimer = 0;
@@ -99,7 +99,7 @@ export function scheduleInteractionHint() {
   }, 1500);
 }
 
-export function setHintVisible(visible: boolean) {
+function setHintVisible(visible: boolean) {
   hintVisible = visible;
   stage.classList.toggle('hint-visible', visible);
   setPointerCapture(!isLocked() && (visible || dragging) && hoverInside);
@@ -137,7 +137,7 @@ function press(event: PointerEvent) {
   }
 }
 
-export function moveDrag({ screenX, screenY }: PointerEvent) {
+function moveDrag({ screenX, screenY }: PointerEvent) {
   if (!dragging || isLocked()) return;
   const dx = screenX - dragLast.x;
   const dy = screenY - dragLast.y;
@@ -147,7 +147,7 @@ export function moveDrag({ screenX, screenY }: PointerEvent) {
 }
 
 /** Of any pointer, or only if it's the event's. */
-export function endDrag(event?: PointerEvent) {
+function endDrag(event?: PointerEvent) {
   if (!dragging || (event && event.pointerId !== dragPointerId)) return;
   const pointer = dragPointerId!;
   dragging = false;
