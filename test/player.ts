@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test';
 
 interface PlayerOptions {
-  // What the key-value storage holds before the first start; a reload keeps what the player has made of it.
+  // What the key-value storage holds before the first start, besides that the tour has been seen; a reload keeps what
+  // the player has made of it.
   storage?: Record<string, string>;
   query?: string;
   // Draws the scene: without a GPU that takes most of a test's time, so only tests that look at it have it drawn.
@@ -23,10 +24,13 @@ function drawNoScreen() {
 // Opens the player and waits until its program has started.
 export async function openPlayer(page: Page, { storage = {}, query = '', draws = false }: PlayerOptions = {}) {
   if (!draws) await page.addInitScript(drawNoScreen);
-  await page.addInitScript(entries => {
-    if (sessionStorage.getItem('storage-filled')) return;
-    sessionStorage.setItem('storage-filled', '1');
-    for (const [key, value] of Object.entries(entries)) localStorage.setItem(key, value);
-  }, storage);
+  await page.addInitScript(
+    entries => {
+      if (sessionStorage.getItem('storage-filled')) return;
+      sessionStorage.setItem('storage-filled', '1');
+      for (const [key, value] of Object.entries(entries)) localStorage.setItem(key, value);
+    },
+    { 'vorlane-visual-guide-seen-v2': '1', ...storage },
+  );
   await page.goto(`/app/${query}`);
 }

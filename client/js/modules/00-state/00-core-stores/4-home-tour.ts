@@ -16,9 +16,8 @@ interface HomeDiscoverState {
 interface VisualGuideState {
   bottomWasVisible: boolean;
   searchWasPeek: boolean;
-  fxWasPeek?: boolean;
-  plWasPeek?: boolean;
-  manual?: boolean;
+  fxWasPeek: boolean;
+  plWasPeek: boolean;
 }
 
 /** DIY mode shows every control, simple mode only those for listening. */
@@ -47,7 +46,12 @@ var homeDiscoverToken = 0;
 /** The tour of the interface is open: bars and panels stay where it puts them. */
 var visualGuideActive = false;
 var visualGuideStep = 0;
-var visualGuideState: VisualGuideState = { bottomWasVisible: false, searchWasPeek: false, manual: false };
+var visualGuideState: VisualGuideState = {
+  bottomWasVisible: false,
+  searchWasPeek: false,
+  fxWasPeek: false,
+  plWasPeek: false,
+};
 var visualGuideResizeBound = false;
 var uploadTipTimer = 0;
 var uploadTipAttempts = 0;
