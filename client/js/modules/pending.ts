@@ -5,9 +5,7 @@ var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
 
-function closeUploadTip(..._: unknown[]): void {}
 function getVorlaneMobileLyricLayout(..._: any[]): any {}
-function maybeShowUploadTipOnce(..._: unknown[]): void {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
 function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
   return false;
