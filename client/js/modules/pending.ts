@@ -5,10 +5,6 @@ var gestureActive: any;
 var handLmLastSeen: any;
 var handLmSmooth: any;
 
-function getVorlaneMobileLyricLayout(..._: any[]): any {}
 function scheduleQueueBeatPrefetch(..._: unknown[]): void {}
-function shouldVorlaneMobileLockLyrics(..._: unknown[]): boolean {
-  return false;
-}
 function startGestureControl(): void {}
 function stopGestureControl(): void {}

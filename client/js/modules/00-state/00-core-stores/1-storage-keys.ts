@@ -62,3 +62,7 @@ const VORLANE_ANDROID_CLIENT_ID_STORE_KEY = 'vorlane-android-client-id-v8';
 const VORLANE_ANDROID_CLEAN_AUTH_MARKER = 'vorlane-android-clean-auth-v8';
 /** Where earlier versions kept the client id. */
 const VORLANE_OLD_ANDROID_CLIENT_ID_KEYS = [2, 3, 4, 5, 6, 7].map(version => `vorlane-android-client-id-v${version}`);
+/** The same, for the phone adapter, which signs them out. */
+const VORLANE_OLD_ANDROID_CLIENT_KEYS = VORLANE_OLD_ANDROID_CLIENT_ID_KEYS;
+/** Set once that is done. */
+const VORLANE_MOBILE_RESET_MARKER = 'vorlane-mobile-clean-auth-v8';

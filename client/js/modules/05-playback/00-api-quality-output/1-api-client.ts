@@ -120,6 +120,7 @@ function ensureVorlaneAndroidCleanAuthClient(): void {
   if (!isVorlaneAndroidClient()) return;
   try {
     if (localStorage.getItem(VORLANE_ANDROID_CLEAN_AUTH_MARKER) === '1') return;
+    resetVorlaneMobileOldAuthOnce();
     const outdated = [
       ...VORLANE_OLD_ANDROID_CLIENT_ID_KEYS,
       'vorlane-mobile-clean-auth-v5',

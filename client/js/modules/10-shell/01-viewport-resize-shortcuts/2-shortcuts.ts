@@ -66,7 +66,8 @@ function handleShortcutKey(e: KeyboardEvent): void {
 function leaveInnermostLayer(): boolean {
   const shows = (id: string) => !!document.getElementById(id)?.classList.contains('show');
   const host = getDesktopWindowApi();
-  if (immersiveMode) setImmersiveMode(false);
+  if (visualGuideActive) closeVisualGuide(true);
+  else if (immersiveMode) setImmersiveMode(false);
   else if (desktopFullscreenActive && !document.fullscreenElement && host?.exitFullscreenWindowed) {
     host.exitFullscreenWindowed();
   } else if (document.fullscreenElement) document.exitFullscreen();
@@ -91,6 +92,25 @@ function closeInnermostPanel(): void {
     toggleFxPanel(false);
     togglePlaylistPanel(false);
   }
+}
+
+/** The Back key of a remote or a phone does what Escape does. False when there was nothing to leave. */
+function leaveLayerByBackKey(): boolean {
+  const searching = $results.classList.contains('show') && !openModalLayer();
+  const focused = searching ? $input : (document.activeElement ?? document.body);
+  const open = '#visual-guide.show, #fx-panel.peek, #playlist-panel:is(.peek, .show), .control-source-switcher.show';
+  const leaves =
+    isTypingTarget(focused) ||
+    immersiveMode ||
+    miniQueueOpen ||
+    isShelfContentOpen() ||
+    !!(document.fullscreenElement || openModalLayer() || document.querySelector(open));
+  if (leaves) {
+    focused.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }),
+    );
+  }
+  return leaves;
 }
 
 document.addEventListener('keydown', handleShortcutKey);
