@@ -27,6 +27,8 @@ test('a hotkey does its action once, and a key that is taken from its action doe
   await page.keyboard.down('Space');
   await page.keyboard.down('Space');
   await page.keyboard.up('Space');
+  // After a press of the mouse the arrows don't move the focus.
+  await page.mouse.click(5, 700);
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('f');
   expect(await calls(page)).toEqual(['togglePlay', 'nextTrack']);

@@ -290,6 +290,8 @@ function bindColorLabField(field: HTMLElement | null): void {
   field?.addEventListener('pointercancel', endDrag);
 
   field?.addEventListener('keydown', event => {
+    // The arrows never leave the field: a remote goes on with this.
+    if (event.key === 'Enter') document.getElementById('color-lab-hue')?.focus();
     const { s, v } = colorLabState;
     const step = event.shiftKey ? 0.1 : 0.01;
     const moves: Record<string, Partial<ColorLabState>> = {

@@ -195,6 +195,9 @@ function followSearchKey(event: KeyboardEvent): void {
     const isListed = searchResultKey($input.value) === searchLastResultQuery && playlist.length > 0;
     if ($input.value.trim() && isListed) $results.classList.add('show');
     else doSearch($input.value);
+  } else if (event.key === 'ArrowDown' && $results.classList.contains('show')) {
+    event.preventDefault();
+    $results.querySelector('button')?.focus();
   } else if (event.key === 'Escape') {
     $input.blur();
     clearSearchResults();
