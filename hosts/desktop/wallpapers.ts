@@ -1,5 +1,6 @@
 // A library of wallpapers with drawn pictures.
 import { sayOnce } from './kit';
+import { landscape } from './landscape';
 import { runScene, scenes, startScene } from './scenes';
 
 interface Project {
@@ -39,7 +40,7 @@ const wishes: Wish[] = [
   ...Array.from({ length: 240 }, () => image),
 ];
 const projects: Project[] = wishes.map((wish, index) => ({
-  title: `色彩练习 ${index - 9}`,
+  title: `山海之间 ${index - 9}`,
   ...wish,
   id: hex(0xabc000 + index, 24),
 }));
@@ -73,14 +74,7 @@ const library = async (_wish?: { force: boolean }) => ({
 
 // The page asks for pictures under an address scheme that only a host can serve, so they are drawn as it asks.
 function picture(index: number, moving: boolean) {
-  const hue = (index * 47) % 360;
-  const motion = moving ? '<animate attributeName="cy" values="60;150;60" dur="4s" repeatCount="indefinite"/>' : '';
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360" viewBox="0 0 320 180">
-    <rect width="320" height="180" fill="hsl(${hue} 38% 22%)"/>
-    <circle cx="${60 + ((index * 71) % 200)}" cy="80" r="46" fill="hsl(${hue + 40} 70% 66%)">${motion}</circle>
-    <path d="M0 130 Q80 ${90 + (index % 5) * 9} 160 128 T320 118 V180 H0Z" fill="hsl(${hue + 14} 42% 32%)"/>
-    <path d="M0 156 Q90 128 190 152 T320 146 V180 H0Z" fill="hsl(${hue - 12} 44% 14%)"/></svg>`;
-  return `data:image/svg+xml,${encodeURIComponent(svg)}`;
+  return `data:image/svg+xml,${encodeURIComponent(landscape(index, moving))}`;
 }
 
 // A few seconds of a scene as a film, made when a video is first asked for.
