@@ -146,6 +146,11 @@ async function prepareCapture(
   return answer ?? { ok: false, error: 'WALLPAPER_CAPTURE_PREPARE_HANDLER_MISSING' };
 }
 
+// A composited scene has the corners that the page gives its window.
+function roundCorners() {
+  if (scene) scene.canvas.style.clipPath = getComputedStyle(document.body).clipPath;
+}
+
 export async function startScene({ width, height, fps }: SceneRequest, composited: boolean) {
   sayOnce('Live scenes are drawn on a canvas: there is no wallpaper program to run them.');
   endScene();
@@ -154,8 +159,8 @@ export async function startScene({ width, height, fps }: SceneRequest, composite
   const { canvas } = scene;
   if (composited) {
     canvas.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;z-index:-1';
-    canvas.style.clipPath = getComputedStyle(document.body).clipPath; // the window's corners
     document.documentElement.append(canvas);
+    roundCorners();
     return { ok: true, ...session, width, height, captureMode: 'dwm-thumbnail' };
   }
   const { ok, error } = await prepareCapture(page.__vorlanePrepareWallpaperEngineCapture, canvas, session, fps);
@@ -185,8 +190,9 @@ addEventListener('resize', resizeScene);
 addOutsideAction('窗口：改变大小', resizeScene);
 
 let wasAway = false;
-windowControl.onStateChange(({ isMinimized }) => {
-  if (wasAway === windowIsAway()) return;
+windowControl.onStateChange(({ isMinimized, isDesktopEmbedded }) => {
+  setTimeout(roundCorners); // the page hears of it now
+  if (isDesktopEmbedded || wasAway === windowIsAway()) return;
   wasAway = windowIsAway();
   const reason = isMinimized ? 'minimize' : 'hidden';
   if (!wasAway) return void setTimeout(restart, 0, 'show');
