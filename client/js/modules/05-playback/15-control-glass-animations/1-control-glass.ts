@@ -367,9 +367,9 @@ function prepareSearchGlassBeforePeek(): boolean {
 
 function syncWallpaperEngineControlGlassSurface(force?: boolean | number): boolean {
   const host = window.desktopWindow;
-  const sessionId = String(wallpaperEngineNativeSessionId ?? '');
+  const sessionId = wallpaperEngineNativeSessionId;
   if (!$bottomBar || typeof host?.updateWallpaperEngineGlassSurface !== 'function') return false;
-  if (!/^[0-9a-f]{24}$/i.test(sessionId)) return false;
+  if (!isWallpaperEngineId(sessionId)) return false;
   const state = controlGlassState;
   const now = performance.now();
   if (!force && now - state.dwmGeometryLastAt < GLASS_SURFACE_INTERVAL_MS) {

@@ -117,6 +117,11 @@ var hiddenWallpaperEngineIds = readWallpaperEngineIdSet(WALLPAPER_ENGINE_HIDDEN_
 /** In memory it may show the preview of a project whose media failed; storage keeps the user's choice. */
 var wallpaperEngineSelection = readWallpaperEngineSelection();
 
+/** Projects and scene sessions have ids of 24 hex digits. */
+function isWallpaperEngineId(id: unknown): boolean {
+  return /^[0-9a-f]{24}$/i.test(String(id ?? ''));
+}
+
 // ---- What the host sends ----
 
 // Control characters become spaces.
@@ -242,7 +247,7 @@ function saveWallpaperEngineSelection(): void {
 
 function readWallpaperEngineIdSet(key: string): Set<string> {
   const ids = readStoredJson(key);
-  return new Set(Array.isArray(ids) ? ids.map(String).filter(id => /^[0-9a-f]{24}$/i.test(id)) : []);
+  return new Set(Array.isArray(ids) ? ids.map(String).filter(isWallpaperEngineId) : []);
 }
 
 function saveWallpaperEngineIdSet(key: string, ids: Set<string>): void {

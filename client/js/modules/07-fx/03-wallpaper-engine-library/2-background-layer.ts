@@ -227,7 +227,7 @@ function wallpaperEngineLayerFailed(
 
 function giveUpWallpaperEngineScene(): Promise<unknown> {
   cancelWallpaperEngineFirstFrameWait();
-  if (/^[0-9a-f]{24}$/i.test(wallpaperEngineNativeSessionId)) {
+  if (isWallpaperEngineId(wallpaperEngineNativeSessionId)) {
     reportWallpaperEngineCaptureResult(wallpaperEngineNativeSessionId, false);
   }
   stopWallpaperEngineCaptureStream();

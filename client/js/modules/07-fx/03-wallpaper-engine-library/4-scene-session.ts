@@ -79,10 +79,10 @@ async function startWallpaperEngineNativeBackground(item: WallpaperEngineProject
   });
   const sessionId = String(scene?.sessionId ?? '');
   if (!scene || scene.ok === false) {
-    if (isWallpaperEngineSessionId(sessionId)) await giveUpWallpaperEngineSession(sessionId);
+    if (isWallpaperEngineId(sessionId)) await giveUpWallpaperEngineSession(sessionId);
     throw new Error(scene?.error || 'WALLPAPER_ENGINE_SCENE_START_FAILED');
   }
-  if (!isWallpaperEngineSessionId(sessionId)) throw new Error('WALLPAPER_ENGINE_SESSION_INVALID');
+  if (!isWallpaperEngineId(sessionId)) throw new Error('WALLPAPER_ENGINE_SESSION_INVALID');
   if (!wallpaperEngineNativeStartIsCurrent(item, token)) {
     await giveUpWallpaperEngineSession(sessionId);
     throw new Error('WALLPAPER_ENGINE_START_SUPERSEDED');

@@ -79,7 +79,7 @@ async function ensureWallpaperEngineGlassSamplerCapture(
   const host = wallpaperEngineDesktopApi();
   const video = wallpaperEngineGlassSamplerVideo();
   if (typeof host?.prepareWallpaperEngineGlassCapture !== 'function' || !video) return false;
-  if (!isWallpaperEngineSessionId(sessionId) || sessionId !== wallpaperEngineNativeSessionId) return false;
+  if (!isWallpaperEngineId(sessionId) || sessionId !== wallpaperEngineNativeSessionId) return false;
   if (layerToken !== wallpaperEngineLayerToken || wallpaperEngineCaptureMode !== 'dwm-thumbnail') return false;
   const running = wallpaperEngineGlassCaptureStream?.getVideoTracks()[0];
   if (running?.readyState === 'live' && video.dataset.wallpaperEngineSession === sessionId) {

@@ -339,7 +339,7 @@ function wallpaperEnginePointerActivityReady(): boolean {
   const { active, kind } = wallpaperEngineSelection;
   if (!active || kind !== 'engine' || !wallpaperEngineCaptureStream || wallpaperEngineHostBoundsPreparing) return false;
   return (
-    isWallpaperEngineSessionId(wallpaperEngineNativeSessionId) &&
+    isWallpaperEngineId(wallpaperEngineNativeSessionId) &&
     wallpaperEngineDesktopHostIsVisible() &&
     document.getElementById('wallpaper-engine-layer')?.classList.contains('engine-ready') === true
   );

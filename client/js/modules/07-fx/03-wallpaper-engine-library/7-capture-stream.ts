@@ -65,11 +65,6 @@ var __vorlaneWallpaperEngineGlassCaptureDiagnostics: WallpaperEngineCaptureDiagn
 /** For trials on a machine whose captures confirm nothing about the pointer; the player never sets it. */
 var __vorlaneAllowUnverifiedSourceCapture: boolean | undefined;
 
-/** A scene session's id is 24 hex digits. */
-function isWallpaperEngineSessionId(id: unknown): boolean {
-  return /^[0-9a-f]{24}$/i.test(String(id ?? ''));
-}
-
 /** What a failure says of itself, for records and for the host. */
 function wallpaperEngineFailureText(error: any, length: number, fallback: string): string {
   return String(error?.message || error?.name || (error ?? '')).slice(0, length) || fallback;
@@ -138,7 +133,7 @@ async function openWallpaperEngineCaptureStream(
 ): Promise<MediaStream> {
   const media: Partial<MediaDevices> | undefined = navigator.mediaDevices;
   const canCapture = typeof media?.getUserMedia === 'function' || typeof media?.getDisplayMedia === 'function';
-  if (!canCapture || !isWallpaperEngineSessionId(sessionId)) throw new Error('WALLPAPER_CAPTURE_UNSUPPORTED');
+  if (!canCapture || !isWallpaperEngineId(sessionId)) throw new Error('WALLPAPER_CAPTURE_UNSUPPORTED');
 
   const record: WallpaperEngineCaptureDiagnostics = {
     sessionId: String(sessionId),
@@ -336,7 +331,7 @@ async function prepareWallpaperEngineStream(
   options: WallpaperEngineCaptureOptions,
 ): Promise<{ ok: boolean; error?: string }> {
   const id = String(sessionId ?? '');
-  if (!isWallpaperEngineSessionId(id)) return { ok: false, error: 'WALLPAPER_ENGINE_SESSION_INVALID' };
+  if (!isWallpaperEngineId(id)) return { ok: false, error: 'WALLPAPER_ENGINE_SESSION_INVALID' };
   const [streams, fallback] =
     options.purpose === 'scene'
       ? [wallpaperEnginePreparedCaptureStreams, 'WALLPAPER_CAPTURE_PREPARE_FAILED']
