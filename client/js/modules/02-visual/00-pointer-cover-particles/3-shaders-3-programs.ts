@@ -199,7 +199,9 @@ ${PARTICLE_VARYINGS}${SHADER_COLOR}
 void main() {
   float spot = texture2D(uDotTex, gl_PointCoord).a;
   if (spot < 0.02) discard;
+  // A beat lights dark parts of the cover more than bright ones: lit alike, the picture would drown in white.
   vec3 color = vColor * vBright;
+  color /= 1.0 + 0.8 * max(vBright - 1.0, 0.0) * max(vColor.r, max(vColor.g, vColor.b));
   color = mix(color, 1.3 * color + 0.05, 0.35 * vEdgeBoost);
   color = mix(color, 1.2 * color, 0.4 * vRipple);
 
