@@ -85,6 +85,9 @@ test('gain is split over element and gain node, and keeps its share of the volum
     seen.muted = await read();
     toggleMute();
     seen.unmuted = await read();
+    audio!.pause();
+    await attemptAudioPlay();
+    seen.fadesInFrom = [Math.round(currentAudioOutputGain() * 100)];
     return seen;
   });
   expect(gains).toEqual({
@@ -93,6 +96,7 @@ test('gain is split over element and gain node, and keeps its share of the volum
     halfWay: [0.4, 0.4, 0.5],
     muted: [0, 0, 0],
     unmuted: [0.5657, 0.5657, 1],
+    fadesInFrom: [0],
   });
 });
 

@@ -10,7 +10,7 @@ interface HTMLMediaElement {
   // What the element was loaded for.
   __vorlaneQueueItemKey?: string;
   __vorlaneTrackSwitchToken?: number;
-  // Bound to a media-element source once, which holds for the element's lifetime: no second one can be made.
+  /** Bound to a media-element source once, which holds for the element's lifetime: no second one can be made. */
   __vorlaneMediaSourceBound?: boolean;
   // Comes with an element that automix has prepared.
   __vorlanePreparedAudioGraph?: PreparedAudioGraph | null;

@@ -7,6 +7,8 @@ const AUDIBILITY_CHECK_DELAYS = [520, 1400, 3200];
 const FADE_OUT_PAUSE_MARGIN_MS = 80;
 
 var audioAudibilityRecoveryTimers: number[] = [];
+// The fade whose fade-in still waits for its sound, as an `audioFadeSerial`.
+var preparedFadeInSerial = -1;
 // Completes the fade-out that waits for its pause.
 var audioFadeOutDone: ((paused: boolean) => void) | null = null;
 
@@ -117,7 +119,7 @@ function clearAudioAudibilityRecoveryTimers(): void {
 // ---- Fades ----
 
 function preparePlaybackFadeIn(): void {
-  audioFadeSerial++;
+  preparedFadeInSerial = ++audioFadeSerial;
   setAudioOutputGainImmediate(0);
 }
 
@@ -184,8 +186,9 @@ function easeAudioOutputBack(durationMs: number): void {
 /** True when it restored the gain. */
 function ensureAudiblePlaybackGain(label?: string): boolean {
   if (!audio || audio.paused || audio.ended || !mediaSourceAddress(audio)) return false;
-  // A fade-out that is waiting for its pause is meant to be silent.
-  if (targetVolume <= SILENT_VOLUME || tamskethAutoMixExecuting || audioFadeTimer) return false;
+  if (targetVolume <= SILENT_VOLUME || tamskethAutoMixExecuting) return false;
+  // What waits for its fade-in, or for its pause after a fade-out, is meant to be silent.
+  if (audioFadeSerial === preparedFadeInSerial || audioFadeTimer) return false;
   const { preload } = albumGaplessState;
   if (preload?.mixPending || preload?.mixStarted) return false;
   if (progressDragState.active || progressDragState.previewHoldUntil > performance.now()) return false;
