@@ -28,7 +28,7 @@ interface ListenSongSnapshot {
   name: string;
   artist: string;
   cover: string;
-  // The service's display name; `provider` is its key.
+  /** The service's display name; `provider` is its key. */
   source: string;
   provider: string;
   resolvedPlaybackProvider: string;
@@ -42,7 +42,7 @@ interface ListenSession {
   context: PlaybackContext | null;
   startedAt: number;
   lastWallAt: number;
-  // Seconds.
+  /** Seconds. */
   lastAudioTime: number;
   listenMs: number;
   // The furthest position, as a share of the track.
@@ -73,7 +73,7 @@ interface SongListenStat extends ArtistListenStat {
 }
 
 interface ListenStats {
-  // Newest first, one record a song.
+  /** Newest first, one record a song. */
   history: ListenRecord[];
   songs: Record<string, SongListenStat>;
   artists: Record<string, ArtistListenStat>;
@@ -90,7 +90,7 @@ interface ListenRollup {
   version: 2;
   totalListenMs: number;
   sessions: number;
-  // By local date, like 2024-03-07.
+  /** By local date, like 2024-03-07. */
   daily: Record<string, ListenDayTotals>;
   updatedAt: number;
 }

@@ -1,9 +1,9 @@
 // What a press on the home screen leads to: a search, a new queue that plays, a playlist, the library or the tour.
 
 interface HomePlayOptions {
-  // Marks the start as the user's own choice and goes into the listening record.
+  /** Marks the start as the user's own choice and goes into the listening record. */
   context?: PlaybackContext;
-  // Draws the queue around the song.
+  /** Draws the queue around the song. */
   scrollCurrent?: boolean;
 }
 

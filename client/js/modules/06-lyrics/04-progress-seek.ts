@@ -37,7 +37,7 @@ const $progressFill = document.getElementById('progress-fill')!;
 const $progressThumb = document.getElementById('progress-thumb')!;
 const $timeDisplay = document.getElementById('time-display')!;
 
-// The one drag and its preview. Positions are in seconds, times in milliseconds on the page's clock.
+/** The one drag and its preview. Positions are in seconds, times in milliseconds on the page's clock. */
 var progressDragState = {
   active: false,
   lastParticleAt: 0,
@@ -48,7 +48,7 @@ var progressDragState = {
   resumeAfterSeek: false,
   media: null as HTMLAudioElement | null,
   mediaSrc: '',
-  // Raised by every commit: older ones stop.
+  /** Raised by every commit: older ones stop. */
   commitSerial: 0,
   // The hold after a commit; its serial is that commit's, 0 for no hold.
   previewHoldUntil: 0,

@@ -155,7 +155,7 @@ function pulsePresetCard(preset: number) {
   presetCardPulseTimer = window.setTimeout(() => card.classList.remove('switching'), 760);
 }
 
-// Called in every frame, after the burst has decayed.
+/** Called in every frame, after the burst has decayed. */
 function tickPresetTransition() {
   if (!presetTransition.active) return;
   const { start, duration, to } = presetTransition;

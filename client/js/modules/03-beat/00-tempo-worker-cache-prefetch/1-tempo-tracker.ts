@@ -78,7 +78,7 @@ async function mixToMono(buffer: AudioBuffer, superseded: () => boolean): Promis
   return mono;
 }
 
-// Apart from the waits around it: a loop that an await has broken off starts again in slow code.
+/** Apart from the waits around it: a loop that an await has broken off starts again in slow code. */
 function addScaled(sum: Float32Array, samples: Float32Array, share: number, start: number, end: number): void {
   for (let i = start; i < end; i++) sum[i] += samples[i] * share;
 }

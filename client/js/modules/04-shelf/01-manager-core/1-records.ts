@@ -5,7 +5,7 @@ interface ShelfItem {
   type: 'playlist' | 'podcastCollection' | 'queue';
   title: string;
   sub: string;
-  // The small label above the title.
+  /** The small label above the title. */
   tag: string;
   cover: string;
   // A playlist's id carries its service in front; the provider is the service's key.
@@ -30,7 +30,7 @@ interface ShelfCard extends ShelfFace {
   // How far a hovered card is lifted, and how much distance dims it, each 0..1.
   floatMix: number;
   dofBlur: number;
-  // The dimming in steps of a fifth, -1 before the card is placed.
+  /** The dimming in steps of a fifth, -1 before the card is placed. */
   dofBucket: number;
 }
 
@@ -74,7 +74,7 @@ interface ShelfManager {
 /** The shelf's own state; times are seconds of the scene's clock. Everybody else goes through `shelfManager`. */
 var shelfRack = {
   mode: 'side' as ShelfMode,
-  // There while the mode isn't "off".
+  /** There while the mode isn't "off". */
   group: null as THREE.Group | null,
   // Those in the scene, in the items' order, from `renderedStart` on.
   cards: [] as ShelfCard[],
@@ -94,17 +94,17 @@ var shelfRack = {
   paneMemory: { mine: 0, fav: 0 },
   collectionReveal: 0,
   paneSwitchAt: -10,
-  // 1 towards the collected playlists, -1 towards the user's own.
+  /** 1 towards the collected playlists, -1 towards the user's own. */
   paneSwitchDir: 1,
 
   lastSig: '',
   lastUpdate: 0,
   lastCardRedrawAt: -10,
   lastCardPulseBucket: -1,
-  // Until then the side shelf turns faster after the cover.
+  /** Until then the side shelf turns faster after the cover. */
   coverBindResumeUntil: -10,
-  // The cards that are being made in idle time, by place.
+  /** The cards that are being made in idle time, by place. */
   cardBuildQueue: null as { next: number; end: number } | null,
-  // The card whose picture the graphics card took last while the shelf was hidden.
+  /** The card whose picture the graphics card took last while the shelf was hidden. */
   warmedCard: 0,
 };

@@ -9,15 +9,15 @@ interface ShelfPlane {
 }
 
 interface ShelfFace extends ShelfPlane {
-  // The place in the list of what it shows.
+  /** The place in the list of what it shows. */
   index: number;
-  // A decaying highlight, 0..1.
+  /** A decaying highlight, 0..1. */
   fxPulse: number;
-  // What the last painting showed; empty to have it painted anew.
+  /** What the last painting showed; empty to have it painted anew. */
   drawKey: string;
-  // To be looked at when there's time.
+  /** To be looked at when there's time. */
   stale: boolean;
-  // How much of its cover shows, 0..1: one that arrives late fades in.
+  /** How much of its cover shows, 0..1: one that arrives late fades in. */
   coverShare: number;
 }
 

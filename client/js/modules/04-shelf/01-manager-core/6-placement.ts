@@ -40,17 +40,17 @@ void main() {
 }
 `;
 
-// What all cards of one frame have in common.
+/** What all cards of one frame have in common. */
 var shelfFrame = {
   time: 0,
   px: 0,
   py: 0,
   listOpen: false,
-  // Always there, but neither pinned nor in use: it keeps to the background.
+  /** Always there, but neither pinned nor in use: it keeps to the background. */
   passive: false,
-  // How strongly the cards breathe.
+  /** How strongly the cards breathe. */
   breath: 0,
-  // Whether the pointer's card may lift.
+  /** Whether the pointer's card may lift. */
   lifts: false,
   wallpaper: false,
   skull: false,

@@ -5,7 +5,7 @@
 interface QueuePanelRenderOptions {
   animate?: boolean;
   scrollCurrent?: boolean;
-  // False renders a hidden panel too.
+  /** False renders a hidden panel too. */
   deferWhenHidden?: boolean;
 }
 

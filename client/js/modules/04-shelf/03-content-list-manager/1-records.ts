@@ -3,7 +3,7 @@
 /** One row in the scene. */
 interface ShelfContentRow extends ShelfFace {
   song: Song;
-  // Whether it was last drawn as the middle row, which carries the buttons.
+  /** Whether it was last drawn as the middle row, which carries the buttons. */
   lastCenter: boolean;
 }
 
@@ -38,7 +38,7 @@ interface ShelfContentList {
 var shelfList = {
   ...emptyContentList(),
   isOpen: false,
-  // Raised by every opening and closing: what was asked for before no longer counts.
+  /** Raised by every opening and closing: what was asked for before no longer counts. */
   requestToken: 0,
   title: '',
 

@@ -4,7 +4,7 @@
 const REPLY_NAME_LIMIT = 400;
 
 interface ApiRequestOptions extends RequestInit {
-  // Bounds the wait for the response head. A request with a signal of its own has no time-out.
+  /** Bounds the wait for the response head. A request with a signal of its own has no time-out. */
   timeoutMs?: number;
 }
 

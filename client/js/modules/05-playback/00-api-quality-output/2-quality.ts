@@ -1,10 +1,10 @@
 // At which quality streams are asked for: the user's preference for each service, the ceilings that tracks have shown,
 // and the quality chip with its menu. Owns `playbackQualityPrefs`, `playbackQuality` and `playbackQualityRuntimeCaps`.
 
-// A level for each service key.
+/** A level for each service key. */
 type PlaybackQualityPreference = Record<string, string>;
 
-// A service delivered less than was asked for: it isn't asked for more again until the player restarts.
+/** A service delivered less than was asked for: it isn't asked for more again until the player restarts. */
 interface PlaybackQualityCap {
   provider: string;
   ceiling: string;

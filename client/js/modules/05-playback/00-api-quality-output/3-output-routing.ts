@@ -15,7 +15,7 @@ interface AudioOutputMirrorState {
     | 'playing'
     | 'paused'
     | 'play-error';
-  // For the routing panel, where something is wrong.
+  /** For the routing panel, where something is wrong. */
   message: string;
   at: number;
 }
@@ -29,7 +29,7 @@ interface HTMLMediaElement {
   _vorlaneSinkBusy?: boolean;
 }
 
-// Not every platform lets contexts choose.
+/** Not every platform lets contexts choose. */
 interface AudioContext {
   readonly sinkId?: string | object;
   setSinkId?(id: string): Promise<void>;

@@ -7,7 +7,7 @@ interface AudioRoutePoint {
 }
 
 interface AudioRouteNode {
-  // "output-primary", "output-mirror" or "input-bridge", as in the node's data attribute.
+  /** "output-primary", "output-mirror" or "input-bridge", as in the node's data attribute. */
   kind: string;
   id: string;
   icon: string;

@@ -5,9 +5,9 @@ interface HomeDashboardCard {
   label: string;
   title: string;
   sub: string;
-  // '' shows a drawn picture.
+  /** '' shows a drawn picture. */
   cover: string;
-  // What a press runs: a call by name.
+  /** What a press runs: a call by name. */
   action: string;
   tone: 'search' | 'library' | 'mix' | 'playlist';
   className: 'home-card-featured' | 'home-card-quick';

@@ -5,15 +5,15 @@ interface TodayListenMetrics {
   listenMs: number;
   // Different songs.
   songCount: number;
-  // '' for none.
+  /** '' for none. */
   topArtist: string;
-  // Days in a row, up to today or yesterday.
+  /** Days in a row, up to today or yesterday. */
   streak: number;
 }
 
 interface NextUpInfo {
   song: Song | null;
-  // Its place in the queue.
+  /** Its place in the queue. */
   index: number;
   queued: boolean;
 }

@@ -15,12 +15,12 @@ interface RecommendationFeedState {
   loading: boolean;
   loaded: boolean;
   songs: Song[];
-  // A code, '' for none.
+  /** A code, '' for none. */
   error: string;
-  // The backend's own words.
+  /** The backend's own words. */
   message: string;
   mode: string;
-  // Qishui: the user's own songs in place of the feed.
+  /** Qishui: the user's own songs in place of the feed. */
   fallback: boolean;
 }
 
@@ -34,7 +34,7 @@ interface RecommendationFeedConfig {
 
 interface HomePlatformRecommendationState {
   open: boolean;
-  // The tab's service key.
+  /** The tab's service key. */
   source: string;
   previousFocus: HTMLElement | null;
   neteaseLoading: boolean;

@@ -3,7 +3,7 @@
 
 interface CustomLyricEntry {
   text: string;
-  // Milliseconds since the epoch; 0 when an earlier version saved it.
+  /** Milliseconds since the epoch; 0 when an earlier version saved it. */
   updatedAt: number;
 }
 

@@ -1,7 +1,7 @@
 // One dialog for three sides of a song: the song itself with its comments, its album and its artist. A view is built at
 // once from what the song says and completed by one request, whose reply counts while `trackDetailSeq` stands.
 
-// What every view starts from.
+/** What every view starts from. */
 interface DetailSubject {
   song: Song;
   seq: number;

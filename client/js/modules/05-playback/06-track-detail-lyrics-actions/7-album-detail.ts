@@ -11,7 +11,7 @@ interface DetailAlbum {
   mid?: string;
 }
 
-// What gapless play knows of an album; without an `albumKey` it can't tell its tracks apart from others.
+/** What gapless play knows of an album; without an `albumKey` it can't tell its tracks apart from others. */
 interface AlbumDetailContext {
   provider: string;
   albumKey: string;

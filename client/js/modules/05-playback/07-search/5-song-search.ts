@@ -26,9 +26,9 @@ const $input = document.getElementById('search-input') as HTMLInputElement;
 const $results = document.getElementById('search-results')!;
 
 var searchRequestSeq = 0;
-// The search that waits for the typing to pause.
+/** The search that waits for the typing to pause. */
 var searchTimer = 0;
-// Result key of the song list on screen; empty without one.
+/** Result key of the song list on screen; empty without one. */
 var searchLastResultQuery = '';
 // Why there are no songs, in the words of a service or of the missing sign-in.
 var searchProviderNotice = '';

@@ -3,7 +3,7 @@
 
 const MUSIC_SEARCH_INITIAL_VISIBLE = 18;
 const MUSIC_SEARCH_APPEND_BATCH = 14;
-// How close to its end the list grows, px.
+/** How close to its end the list grows, px. */
 const SEARCH_LOAD_MORE_MARGIN = 96;
 
 // What a finished search hands to the first render of its songs.

@@ -8,7 +8,7 @@ const SEARCH_TYPING_PAUSE_MS = 180;
 
 interface SearchHistoryState {
   version: number;
-  // Newest first.
+  /** Newest first. */
   items: string[];
 }
 

@@ -123,7 +123,7 @@ interface Song {
   playcount?: number;
   listenCount?: number;
   rankScore?: number;
-  // How well the song answered the search that found it.
+  /** How well the song answered the search that found it. */
   _searchScore?: number;
 
   // Inline lyrics.

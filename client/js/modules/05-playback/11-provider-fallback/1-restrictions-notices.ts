@@ -50,7 +50,7 @@ interface PlaybackAccount {
   status: ProviderLoginStatus;
   signedIn: boolean;
   level: MembershipLevel;
-  // QQ Music's account is signed in, and its membership isn't known yet.
+  /** QQ Music's account is signed in, and its membership isn't known yet. */
   pending: boolean;
 }
 

@@ -21,7 +21,7 @@ interface SourceFallbackRecovery {
   rootToken: number;
   queueAdvances: number;
   providerAttempts: number;
-  // Opened by start-up playback: no notices.
+  /** Opened by start-up playback: no notices. */
   silent: boolean;
   // Content keys of the songs tried or skipped to, and with a service each, the searches made.
   visitedSongKeys: Set<string>;
@@ -43,10 +43,10 @@ interface QueueSkipOptions {
 
 var activeSourceFallbackRecovery: SourceFallbackRecovery | null = null;
 var sourceFallbackRecoverySerial = 0;
-// Set by the first streamed start: the particles have appeared.
+/** Set by the first streamed start: the particles have appeared. */
 var firstPlayDone = false;
 
-// What a wait gives when the recovery's time is up.
+/** What a wait gives when the recovery's time is up. */
 const sourceFallbackBudgetTimeoutResult = Symbol('source fallback out of time');
 
 // ---- The recovery ----

@@ -1,7 +1,7 @@
 // Where a song's sound is: the one request for a stream address, and the next try when NetEase served another copy of
 // the track that won't play.
 
-// The backend's answer as it came. Without `url` there is no stream, and the other fields say why.
+/** The backend's answer as it came. Without `url` there is no stream, and the other fields say why. */
 interface SongUrlReply {
   url?: string;
   level?: string;
@@ -9,7 +9,7 @@ interface SongUrlReply {
   br?: number;
   provider?: string;
   source?: string;
-  // Only a preview clip.
+  /** Only a preview clip. */
   trial?: boolean;
 
   // The stream is that of another NetEase copy of the track.
@@ -42,7 +42,7 @@ interface SongUrlReply {
     rawMessage?: string;
     missingPlaybackKey?: boolean;
   };
-  // The account's: "svip", "vip", "none".
+  /** The account's: "svip", "vip", "none". */
   vipLevel?: string;
 }
 

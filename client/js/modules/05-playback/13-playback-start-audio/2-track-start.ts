@@ -3,24 +3,24 @@
 // and an older one finds out after its next wait and leaves everything as it is.
 
 interface PlayQueueOptions {
-  // The user asked for this very track: if it won't sound, tell them instead of playing another.
+  /** The user asked for this very track: if it won't sound, tell them instead of playing another. */
   manual?: boolean;
-  // Start-up playback: no notices.
+  /** Start-up playback: no notices. */
   startupAutoplay?: boolean;
-  // Seconds. Without one, the position restored at start-up may apply.
+  /** Seconds. Without one, the position restored at start-up may apply. */
   resumeAt?: number | null;
-  // The same track at another quality: lyrics, cover and beats stay.
+  /** The same track at another quality: lyrics, cover and beats stay. */
   qualitySwitch?: boolean;
   qualityOverride?: string;
   preserveHomeState?: boolean;
   context?: PlaybackContext | null;
-  // The caller tells a failure, with `tellUntoldPlayFailure` or in words of its own.
+  /** The caller tells a failure, with `tellUntoldPlayFailure` or in words of its own. */
   suppressPlayFailureNotice?: boolean;
   autoRepeat?: boolean;
   skipShuffleOrder?: boolean;
-  // A restart by stall recovery.
+  /** A restart by stall recovery. */
   resumeRecovery?: boolean;
-  // False starts at full volume.
+  /** False starts at full volume. */
   fade?: boolean;
 
   // Set by the fallback for the starts that it makes. The depth is 1 inside another service's copy.
@@ -30,7 +30,7 @@ interface PlayQueueOptions {
   fallbackCandidateSong?: Song | null;
   qqQualityTried?: string[];
   neteaseSourceMatchRetryDepth?: number;
-  // Used instead of a new request.
+  /** Used instead of a new request. */
   preResolvedPlaybackData?: SongUrlReply | null;
 
   // A hand-over: the element is loaded, and when mixed already audible. Needs the first, the element and the reply.
@@ -39,7 +39,7 @@ interface PlayQueueOptions {
   preloadedAudio?: HTMLAudioElement | null;
   preloadedData?: SongUrlReply | null;
   preloadedProxyAudioUrl?: string;
-  // The element comes from automix.
+  /** The element comes from automix. */
   tamskethAutoMix?: boolean;
 
   // Labels that callers add for the log.
@@ -48,11 +48,11 @@ interface PlayQueueOptions {
 }
 
 interface HTMLMediaElement {
-  // The token whose end automix has taken care of.
+  /** The token whose end automix has taken care of. */
   __vorlaneTamskethEndedRecoveryToken?: number;
 }
 
-// What a start is known by after a wait.
+/** What a start is known by after a wait. */
 interface PlaybackInvocation {
   song: Song;
   idx: number;
@@ -61,7 +61,7 @@ interface PlaybackInvocation {
 
 interface TrackStart extends PlaybackInvocation {
   opts: PlayQueueOptions;
-  // For the log.
+  /** For the log. */
   phase: string;
   handoff: boolean;
   mixed: boolean;

@@ -41,7 +41,7 @@ interface AlbumGaplessPreload {
   handoffTimer: number;
 }
 
-// How an album's next track starts by itself.
+/** How an album's next track starts by itself. */
 const ALBUM_GAPLESS_START: PlayQueueOptions = {
   skipShuffleOrder: true,
   suppressPlayFailureNotice: true,

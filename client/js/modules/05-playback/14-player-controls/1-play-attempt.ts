@@ -4,15 +4,15 @@
 const AUDIO_PLAY_REQUEST_TIMEOUT_MS = 9000;
 
 interface PlayAttemptOptions {
-  // The user asked for it.
+  /** The user asked for it. */
   manual?: boolean;
   silent?: boolean;
   startupAutoplay?: boolean;
-  // False plays at full gain at once.
+  /** False plays at full gain at once. */
   fade?: boolean;
-  // With `fade` false: the gain stays as it is.
+  /** With `fade` false: the gain stays as it is. */
   preserveGain?: boolean;
-  // The sound of a track start, and of one that stall recovery made.
+  /** The sound of a track start, and of one that stall recovery made. */
   trackSwitch?: boolean;
   resumeRecovery?: boolean;
   expectedMedia?: HTMLAudioElement | null;

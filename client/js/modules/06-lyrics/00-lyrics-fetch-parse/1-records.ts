@@ -16,19 +16,21 @@ interface LyricLine {
   charCount: number;
   source?: 'lrc' | 'yrc-word' | 'yrc-line' | 'tlyric' | 'ytlrc' | 'custom-lrc' | 'custom-text' | 'translation';
   words?: LyricWord[];
-  // On the title line that stands in for missing lyrics.
+  /** On the title line that stands in for missing lyrics. */
   fallback?: boolean;
   translation?: string;
 }
 
 interface LyricState {
   lines: LyricLine[];
-  // The lines carry word timings.
+  /** The lines carry word timings. */
   hasNativeKaraoke: boolean;
-  // "yrc-word", "yrc-line", "lrc-line", "custom-lrc", "custom-text", "fallback" for a title line, "pending" or "none".
+  /**
+   * "yrc-word", "yrc-line", "lrc-line", "custom-lrc", "custom-text", "fallback" for a title line, "pending" or "none".
+   */
   timingSource: string;
   translationLines: LyricLine[];
-  // "tlyric", "ytlrc", both joined by "+", "none"; borrowed ones begin with "netease-fallback+".
+  /** "tlyric", "ytlrc", both joined by "+", "none"; borrowed ones begin with "netease-fallback+". */
   translationSource: string;
 }
 

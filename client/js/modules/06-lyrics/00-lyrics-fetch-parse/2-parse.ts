@@ -6,7 +6,7 @@ const LYRIC_LAST_LINE_SECONDS = 4.8;
 type UnfinishedLyricLine = Omit<LyricLine, 'duration' | 'charCount'> & Partial<LyricLine>;
 
 interface LyricParseResult extends LyricState {
-  // There is more than a title line or a notice.
+  /** There is more than a title line or a notice. */
   usableLyric: boolean;
 }
 

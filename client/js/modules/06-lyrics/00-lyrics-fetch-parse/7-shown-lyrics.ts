@@ -165,7 +165,7 @@ function renderLyrics(options?: LyricRenderOptions | null): void {
   else scheduleStageLyricFullTrackWarmup('lyrics-ready-preload', 24);
 }
 
-// Every progress tick calls this; the stage moves its highlight in its own frames.
+/** Every progress tick calls this; the stage moves its highlight in its own frames. */
 function updateLyricsHighlight() {}
 
 /** Switches the stage lyrics on or off; without `force`, the other way. */

@@ -17,7 +17,7 @@ interface PanelReorderHit {
 
 interface PanelReorderState {
   timer: number;
-  // The press has lasted long enough: the item is being dragged.
+  /** The press has lasted long enough: the item is being dragged. */
   active: boolean;
   pointerId: number | null;
   kind: PanelReorderHit['kind'];
@@ -41,7 +41,7 @@ var panelReorderState: PanelReorderState = {
   currentIndex: -1,
   suppressClickUntil: 0,
 };
-// Read by the rows' markup: the click that ends a drag plays nothing.
+/** Read by the rows' markup: the click that ends a drag plays nothing. */
 var __vorlaneSuppressReorderClick = false;
 
 // ---- What lies under the pointer ----

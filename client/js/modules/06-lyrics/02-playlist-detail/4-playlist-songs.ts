@@ -6,7 +6,7 @@ const PLAYLIST_DETAIL_TIMEOUT_MS = 12000;
 const PLAYLIST_DETAIL_CARD_TOP = 126;
 
 interface PlaylistPanelDetailState {
-  // Service and id; empty when no playlist is open.
+  /** Service and id; empty when no playlist is open. */
   key: string;
   loading: boolean;
   loadingMore: boolean;

@@ -15,7 +15,7 @@ interface PlaylistQueueSource {
 interface PlaylistQueueOptions {
   preserveHomeState?: boolean;
   startIndex?: number;
-  // Songs that the caller has already, with what it knows of the pages behind them.
+  /** Songs that the caller has already, with what it knows of the pages behind them. */
   seedTracks?: Song[];
   total?: number;
   nextOffset?: number;

@@ -3,7 +3,7 @@
 interface VisualPreset {
   name: string;
   desc: string;
-  // Markup for the card where plain text isn't enough.
+  /** Markup for the card where plain text isn't enough. */
   nameHtml?: string;
   descHtml?: string;
 }
@@ -44,7 +44,7 @@ const presetIcons = [
   presetIcon(1.55, '<path d="M3 20h18M3 16q4.5-4 9 0t9 0M3 11.5q4.5-4 9 0t9 0M5 5h7"/>', 18.5, 5, 1.3),
 ];
 
-// The order of the cards; presets that it leaves out follow by number.
+/** The order of the cards; presets that it leaves out follow by number. */
 const presetDisplayOrder = [0, 6, 7, 8, 5, 4, 2, 1, 3];
 
 const lyricColorPresets = [

@@ -169,7 +169,7 @@ async function writeUserFxArchiveClipboard(text: string): Promise<boolean> {
   return true;
 }
 
-// For pages that aren't served securely, as on the home network: there the browser has no clipboard to offer.
+/** For pages that aren't served securely, as on the home network: there the browser has no clipboard to offer. */
 function copyTextFromField(text: string): boolean {
   const field = document.createElement('textarea');
   field.value = text;

@@ -8,7 +8,7 @@ interface CustomBackgroundCrop {
   zoom: number;
 }
 
-// The stored video that `customBgObjectUrl` belongs to.
+/** The stored video that `customBgObjectUrl` belongs to. */
 var customBgObjectId = '';
 // The picture that each element shows.
 var customBgShownPictures = new WeakMap<HTMLElement, string>();

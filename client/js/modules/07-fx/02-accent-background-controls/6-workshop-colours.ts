@@ -89,7 +89,7 @@ function sonicWorkshopRegion(
   };
 }
 
-// The colours of the theme, base, warm, cool, ripple and peak regions.
+/** The colours of the theme, base, warm, cool, ripple and peak regions. */
 function sonicWorkshopTheme(label: string, colors: string): SonicWorkshopTheme {
   const [color, base, warm, cool, ripple, peak] = colors.split(' ');
   return { label, color, base, warm, cool, ripple, peak };

@@ -262,7 +262,7 @@ function wallpaperEngineProjectById(id: unknown): WallpaperEngineProject | undef
 
 /** Where the host serves a project's preview picture, or its own picture or video. */
 function wallpaperEngineMediaUrl(item: WallpaperEngineProject, kind: WallpaperEngineKind): string {
-  const [id, version, token] = [item.id, item.updatedAt || 0, wallpaperEngineMediaToken].map(encodeURIComponent);
+  const [id, version, token] = [item.id, item.updatedAt || 0, wallpaperEngineMediaToken].map(urlPart);
   return `vorlane-wallpaper://${kind === 'media' ? 'media' : 'preview'}/${id}?v=${version}&token=${token}`;
 }
 

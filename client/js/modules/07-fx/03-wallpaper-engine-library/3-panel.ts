@@ -428,7 +428,7 @@ function onWallpaperEngineRootClick({ target }: MouseEvent): void {
   if (button) removeWallpaperEngineDirectory(button.dataset.rootId ?? '');
 }
 
-// The player's own Escape would go on to close the console, from which the library was opened.
+/** The player's own Escape would go on to close the console, from which the library was opened. */
 function leaveWallpaperEngineLibraryByKey(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.isComposing || openModalLayer() !== wallpaperEngineModal()) return;
   event.preventDefault();

@@ -115,7 +115,7 @@ async function syncWallpaperEngineCaptureFrameRate(): Promise<{
   return { ok: true, fps };
 }
 
-// When a picture can't come in time, its sharpness gives way rather than its flow.
+/** When a picture can't come in time, its sharpness gives way rather than its flow. */
 function preferWallpaperEngineMotion(track: MediaStreamTrack): void {
   try {
     track.contentHint = 'motion';

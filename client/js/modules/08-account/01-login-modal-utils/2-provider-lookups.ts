@@ -53,13 +53,13 @@ function hasPlatformLogin(provider?: string): boolean {
   return !!platformStatus(provider)?.loggedIn;
 }
 
-// Asked by start-up code of earlier modules too, so it reads no constant of this one.
+/** Asked by start-up code of earlier modules too, so it reads no constant of this one. */
 function hasAnyPlatformLogin(): boolean {
   const records = [loginStatus, qqLoginStatus, kugouLoginStatus, qishuiLoginStatus, spotifyLoginStatus];
   return records.some(status => status?.loggedIn);
 }
 
-// Every service once: those listed first, then the missing ones in default order.
+/** Every service once: those listed first, then the missing ones in default order. */
 function normalizeAccountProviderList(list: unknown): string[] {
   const listed = Array.isArray(list) ? list.map(normalizeAccountProviderKey) : [];
   return [...new Set([...listed, ...ACCOUNT_PROVIDER_KEYS])];
@@ -88,7 +88,7 @@ function providerVipType(provider?: string, status?: any): number {
   return Number([record.vipType, record.vip_type, record.vip, record.isVip, record.is_vip].find(Boolean)) || 0;
 }
 
-// Services tell it in many ways: a level, flags, a type number, or words in a membership's name.
+/** Services tell it in many ways: a level, flags, a type number, or words in a membership's name. */
 function providerVipLevel(provider?: string, status?: any): MembershipLevel {
   const record: any = status ?? platformStatus(provider) ?? {};
   const text = (value: unknown) => String(value ?? '').toLowerCase();
@@ -185,7 +185,7 @@ function providerVipBadge(provider?: string, status?: any, idAttr = '', includeN
   return `<span${id} class="top-account-vip ${normalizeAccountProviderKey(provider)} ${kind}">${text}</span>`;
 }
 
-// The first name that a person chose: no account id, no bare number, no service name with an id behind it.
+/** The first name that a person chose: no account id, no bare number, no service name with an id behind it. */
 function providerAccountIdentity(provider?: string, status?: any): string {
   const record: any = status ?? platformStatus(provider) ?? {};
   const { short, label } = platformMeta(provider);
@@ -265,7 +265,7 @@ function normalizeKugouLoginStatus(reply?: any): ProviderLoginStatus {
   };
 }
 
-// Signed in means configured here; the public catalogue can be searched without an account.
+/** Signed in means configured here; the public catalogue can be searched without an account. */
 function normalizeQishuiLoginStatus(reply?: any): ProviderLoginStatus {
   const info = reply ?? {};
   const configured = !!(info.configured || info.loggedIn);

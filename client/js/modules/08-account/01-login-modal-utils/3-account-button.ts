@@ -9,7 +9,7 @@ interface AccountPillPress {
   x: number;
   y: number;
   isDrag: boolean;
-  // The pill above which the dragged one last came to stand; empty for the end.
+  /** The pill above which the dragged one last came to stand; empty for the end. */
   target?: string;
 }
 

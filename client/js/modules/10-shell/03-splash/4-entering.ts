@@ -87,8 +87,10 @@ function finishSplashReveal(forceLoad?: boolean, opts: { fastSkip?: boolean; rea
   });
 }
 
-// At once, never in an animation frame: while a host hands its window over, frames may not arrive, and the gate hides
-// the scene and all controls.
+/**
+ * At once, never in an animation frame: while a host hands its window over, frames may not arrive, and the gate hides
+ * the scene and all controls.
+ */
 function releaseStartupFastSkipPreload(): boolean {
   const root = document.documentElement.classList;
   if (!root.contains('startup-fast-skip-preload')) return false;
