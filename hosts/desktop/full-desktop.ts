@@ -65,6 +65,7 @@ function change(changed: Partial<typeof status>) {
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 
 async function enter() {
+  sayOnce('The desktop and its icons are drawn: a browser cannot leave its window.');
   change({ attaching: true });
   await Promise.all([leaveScenesToDesktop(), wait(attachDelay)]);
   if (!status.attaching) return { ok: false, enabled: false, error: 'WALLPAPER_START_SUPERSEDED' };

@@ -1,5 +1,5 @@
 // The window: its state, sent whole after each change, and what is seen of the desktop while it's away.
-import { draw, drawButton, keep, recall, Signal } from './kit';
+import { draw, drawButton, keep, recall, sayOnce, Signal } from './kit';
 
 const state = {
   isMinimized: false,
@@ -67,7 +67,10 @@ export const windowControl = {
     }
     changeWindow({ isVisible: false, isFocused: false });
   },
-  toggleFullscreen: async () => changeWindow({ isFullScreen: !state.isFullScreen }),
+  async toggleFullscreen() {
+    sayOnce('Fullscreen changes only the page: F11 has the browser fill the screen.');
+    changeWindow({ isFullScreen: !state.isFullScreen });
+  },
   exitFullscreenWindowed: async () => changeWindow({ isFullScreen: false }),
   setCloseBehavior: async (behavior: 'tray' | 'exit') => keep('close-behavior', behavior),
   restartApp: async () => location.reload(),
