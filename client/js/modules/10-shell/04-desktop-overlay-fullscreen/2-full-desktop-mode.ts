@@ -196,7 +196,9 @@ function applyDesktopWallpaperRuntimeStatus(payload?: unknown): WallpaperRuntime
     if (status.generation! < desktopWallpaperStatusGeneration) return desktopWallpaperRuntimeState;
     desktopWallpaperStatusGeneration = status.generation!;
   }
-  const merged = (desktopWallpaperRuntimeState = { ...desktopWallpaperRuntimeState, ...status });
+  // These two hold only while the host says so.
+  const merged = { ...desktopWallpaperRuntimeState, attaching: false, interactive: false, ...status };
+  desktopWallpaperRuntimeState = merged;
   const on = isWallpaperStatusOn(status) || (status.attaching === true && fx.wallpaperMode);
   const interactive = on && status.interactive === true;
   if (on !== fx.wallpaperMode) showWallpaperMode(on);
