@@ -310,6 +310,8 @@ void main() {
   color = mix(color, uPeakColor, clamp(0.15 * vPeak, 0.0, 1.0));
   color += 0.4 * vRipple.x * uRippleColor + 0.7 * vRipple.y;
   color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), 0.5 * ramp(30.0, 65.0, vDistance));
+  // Light stands out from its ground, as on film: else a cover of one middling colour gives a flat picture.
+  color = 1.4 * pow(max(color, 0.0), vec3(1.5));
   gl_FragColor = vec4(color, 1.0 - ramp(55.0, 78.0, vDistance));
 }
 `;
