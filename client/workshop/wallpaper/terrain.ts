@@ -107,6 +107,7 @@ export class TerrainScene {
       this.renderer.compileAsync(this.field.relief, this.camera),
     ]);
     this.compiled = true;
+    this.canvas.animate({ opacity: [0, 1] }, 900);
   }
 
   private updateField(step: number) {
