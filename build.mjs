@@ -1,6 +1,7 @@
 // Builds the page into dist/, file by file as client/ lays it out, and the local backend with its hosts into local/.
 // `node build.mjs --out DIR` builds both below DIR instead.
 import { build, transform } from 'esbuild';
+import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -20,13 +21,14 @@ const write = async (path, text) => {
 
 // Top-level names are the program's own interface, so they stay as written: no bundling, no renaming. Nor is syntax
 // minified: calls of an empty function would go, and with them those of the function that takes its place at run time.
-const toScript = async path => {
+const toScript = async (path, define) => {
   const { code } = await transform(await readFile(path, 'utf8'), {
     loader: 'ts',
     target: 'es2022',
     sourcefile: path,
     charset: 'utf8',
     minifyWhitespace: true,
+    define,
   });
   return code;
 };
@@ -42,15 +44,17 @@ const moduleFiles = async path => {
 const loader = await readFile(join(client, 'js/index-loader.ts'), 'utf8');
 const modules = [...loader.matchAll(/^ {4}'((?:js\/modules\/|sonic-)[^']+)',$/gm)].map(match => match[1]);
 
-const buildModules = () =>
-  Promise.all(
+const buildModules = async () => {
+  const define = { OPTIONAL_LIBRARIES: JSON.stringify(await buildOptionalLibraries()) };
+  await Promise.all(
     modules.map(async (name, index) => {
       const files = await moduleFiles(join(client, name));
       const pending = join(client, 'js/modules/pending.ts');
       if (index === 0 && existsSync(pending)) files.unshift(pending);
-      await write(join(dist, `${name}.js`), (await Promise.all(files.map(toScript))).join('\n'));
+      await write(join(dist, `${name}.js`), (await Promise.all(files.map(file => toScript(file, define)))).join('\n'));
     }),
   );
+};
 
 const buildPage = async () => {
   const index = await readFile(join(client, 'index.html'), 'utf8');
@@ -86,6 +90,43 @@ const buildLibraries = () =>
     }),
     asGlobal('gsap', "import { gsap } from 'gsap'; globalThis.gsap = gsap;"),
   ]);
+
+// Of the hand tracker's package, what browsers with SIMD ask for.
+const handTrackerFiles = [
+  'hands.js',
+  'hands.binarypb',
+  'hand_landmark_full.tflite',
+  'hands_solution_packed_assets_loader.js',
+  'hands_solution_packed_assets.data',
+  'hands_solution_simd_wasm_bin.js',
+  'hands_solution_simd_wasm_bin.wasm',
+];
+
+// What the page loads only when it's wanted. Gives the folder's address and the digest of each file in it, by address.
+const buildOptionalLibraries = async () => {
+  const files = {};
+  for (const name of handTrackerFiles) {
+    files[`hand-tracker/${name}`] = await readFile(join(root, 'node_modules/@mediapipe/hands', name));
+  }
+  const { outputFiles } = await bundle({
+    entryPoints: [join(client, 'optional/camera-pump.ts')],
+    format: 'iife',
+    globalName: 'cameraPump',
+    write: false,
+  });
+  files['camera-pump.js'] = outputFiles[0].contents;
+
+  const digests = Object.values(files).map(bytes => createHash('sha384').update(bytes).digest('base64'));
+  // The service worker keeps what it has once fetched, so other files need another address.
+  const release = createHash('sha256').update(digests.join()).digest('hex').slice(0, 8);
+  const base = `vendor/optional/${release}/`;
+  const integrity = {};
+  for (const [i, name] of Object.keys(files).entries()) {
+    await write(join(dist, base, name), files[name]);
+    integrity[base + name] = `sha384-${digests[i]}`;
+  }
+  return { base, integrity };
+};
 
 const buildStyles = () =>
   bundle({

@@ -1,5 +1,5 @@
 // The splash: an intro picture and sound over the starting player, until the user enters or it enters by itself.
-// When it has gone it shows the home screen and tells autoplay, tour and login guide that they may begin.
+// When it has gone it shows the home screen and tells autoplay, hand control, tour and login guide that they may begin.
 
 const SPLASH_READY_MS = 800;
 const SPLASH_AUTO_ENTER_MS = 2200;
@@ -79,6 +79,7 @@ function finishSplashReveal(forceLoad?: boolean, opts: { fastSkip?: boolean; rea
     }
     requestAnimationFrame(() => {
       markStartupHomeReadyForAutoplay(opts.reason || 'splash', opts.fastSkip ? 240 : 100);
+      if (fx.cam === 'gesture') startGestureControl();
       if (isVorlaneAndroidStartup()) return;
       const tourStarted = maybeRunStartupVisualGuide('splash');
       if (!tourStarted && (!hasAnyPlatformLogin() || !shown)) maybeRunStartupLoginGuide('splash');
