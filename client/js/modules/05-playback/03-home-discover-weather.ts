@@ -26,6 +26,12 @@ async function loadHomeDiscover(force?: boolean): Promise<void> {
   }
 }
 
+/** What somebody is offered who is signed in nowhere. */
+function resetHomeDiscover(): void {
+  const starter = { loading: false, loaded: true, loggedIn: false, mode: 'starter', error: '', updatedAt: 0 };
+  Object.assign(homeDiscoverState, starter, { songs: [], playlists: [], podcasts: [] });
+}
+
 // Fills `homeDiscoverState`. A service that the page knows to be signed in counts, whatever the backend says.
 function takeHomeDiscoverReply(reply: any): void {
   const listOf = (value: unknown): any[] => (Array.isArray(value) ? value.filter(Boolean) : []);

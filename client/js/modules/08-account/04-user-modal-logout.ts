@@ -53,7 +53,7 @@ function showSignedOutPlayer(): void {
 
 /** Forgets all that the page knows from accounts. */
 function resetAllProviderRendererLoginState(): void {
-  const unconfigured = { oauthConfigured: false, oauthMissing: [], tokenConfigured: false };
+  const unconfigured = { oauthConfigured: false, oauthMissing: [] };
   loginStatus = signedOutNeteaseStatus();
   qqLoginStatus = signedOutStatus('qq', 'QQ 音乐');
   kugouLoginStatus = signedOutStatus('kugou', '酷狗音乐', { playbackKeyReady: false });
@@ -68,6 +68,7 @@ function resetAllProviderRendererLoginState(): void {
     product: '',
     playbackKeyReady: false,
     playbackMode: 'recommend-match',
+    tokenConfigured: false,
     tokenFileExists: false,
     credentialsFileExists: false,
     localConfigMissing: false,
@@ -88,6 +89,5 @@ function resetAllProviderRendererLoginState(): void {
   clearQQPlaybackVipEvidence();
 
   homeDiscoverToken++; // suggestions on their way are the old account's
-  const starter = { loading: false, loaded: true, loggedIn: false, mode: 'starter' };
-  Object.assign(homeDiscoverState, starter, { songs: [], playlists: [], podcasts: [] });
+  resetHomeDiscover();
 }

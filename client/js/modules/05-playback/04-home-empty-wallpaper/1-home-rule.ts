@@ -41,8 +41,7 @@ function updateEmptyHomeVisibility(opts: { forceLoad?: boolean } = {}): boolean 
     renderHomeDiscover();
     scheduleVisualApply(() => loadHomeDiscover(!!opts.forceLoad), 220, 1200);
   } else {
-    const starter = { loading: false, loaded: true, loggedIn: false, mode: 'starter', error: '' };
-    Object.assign(homeDiscoverState, starter, { songs: [], playlists: [], podcasts: [] });
+    resetHomeDiscover();
     renderHomeDiscover();
   }
   return true;
