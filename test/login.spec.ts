@@ -185,7 +185,7 @@ test('a QR code signs in once, and nothing goes on behind a closed dialog', asyn
     window.apiJson = apiJson;
     return qrPollTimer;
   });
-  expect(polls).toBe(0);
+  expect(polls).toBeNull();
 
   replies['/api/login/qr/check'] = { code: 803, hasCookie: true };
   replies['/api/login/status'] = { loggedIn: false };

@@ -160,8 +160,8 @@ var neteaseManualCookieOpen = false;
 var qqManualCookieOpen = false;
 var kugouManualCookieOpen = false;
 var qishuiManualCookieOpen = false;
-var qrPollTimer = 0;
-var qrKey = '';
+var qrPollTimer: number | null = null;
+var qrKey: string | null = null;
 
 /** All services' playlists, in the user's order. Rebuilt from the services' own lists, which follow. */
 var userPlaylists: PlaylistRecord[] = [];

@@ -6,7 +6,7 @@ const QR_CHECK_INTERVAL_MS = 2000;
 /** Draws the panel anew with what the service says now; for NetEase in a browser, with a new code. */
 async function refreshQr(): Promise<void> {
   stopQrPoll();
-  qrKey = '';
+  qrKey = null;
   setQrPicture('');
   updateLoginProviderUi();
   const provider = loginProvider;
@@ -52,8 +52,8 @@ function startQrPoll(): void {
 }
 
 function stopQrPoll(): void {
-  clearInterval(qrPollTimer);
-  qrPollTimer = 0;
+  if (qrPollTimer) clearInterval(qrPollTimer);
+  qrPollTimer = null;
 }
 
 /** Asks whether the code was scanned. The user may look at another service meanwhile: then nothing is said of it there. */
@@ -77,7 +77,7 @@ async function checkQr(): Promise<void> {
         if (!reply.loggedIn && !reply.hasCookie) {
           return reportLogin('netease', '扫码已确认，但没有拿到登录凭证，请刷新二维码重试', 'fail');
         }
-        qrKey = '';
+        qrKey = null;
         await takeQrLogin(reply);
     }
   } catch (error) {
