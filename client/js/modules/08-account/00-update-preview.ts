@@ -116,7 +116,7 @@ function renderUpdatePanel(): void {
 function createUpdateDownloadButton({ label }: UpdateDownloadPage, index: number): HTMLElement {
   const button = document.createElement('button');
   button.className = 'update-download-source';
-  button.dataset.index = String(index + 1);
+  button.dataset.index = String(index);
   button.textContent = label;
   button.title = `使用${label}下载`;
   button.onclick = () => openUpdateDownloadSource(index);
@@ -217,7 +217,7 @@ async function openUpdatePage(address: string): Promise<void> {
   const host = window.desktopWindow;
   if (host?.openUpdatePage) {
     const answer = await host.openUpdatePage(address);
-    if (!answer?.ok) throw new Error(answer?.error || 'OPEN_UPDATE_PAGE_FAILED');
+    if (!answer || answer.ok === false) throw new Error(answer?.error || 'OPEN_UPDATE_PAGE_FAILED');
     return;
   }
   // Asked for without an opener, a window that did open is told as none: so it loses its way back afterwards.
