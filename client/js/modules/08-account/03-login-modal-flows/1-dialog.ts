@@ -24,8 +24,7 @@ function showLoginModal(opts?: { provider?: string; source?: string; guided?: bo
 }
 
 function openProviderLogin(provider?: string): void {
-  loginProvider = normalizeLoginProviderKey(provider);
-  showLoginModal({ provider: loginProvider });
+  showLoginModal({ provider });
 }
 
 /** Ends whatever the dialog has under way by itself, and forgets what was pasted. */
