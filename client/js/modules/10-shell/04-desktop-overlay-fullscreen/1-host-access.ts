@@ -45,3 +45,10 @@ function getDesktopWindowApi() {
   const host = window.desktopWindow;
   return host?.isDesktop === true ? host : null;
 }
+
+/** Makes a call whose answer nobody needs: a host that fails at it, at once or later, harms nothing. */
+async function tellDesktopHost(call: () => unknown): Promise<void> {
+  try {
+    await call();
+  } catch {} // the next change tells it anew
+}

@@ -308,8 +308,9 @@ function ensureDesktopWallpaperFunctionalUi(_label: string): boolean {
   controlsRevealHoldUntil = Math.max(controlsRevealHoldUntil, performance.now() + WALLPAPER_CONTROLS_HOLD_MS);
   const bar = document.getElementById('bottom-bar');
   if (bar) {
-    bar.classList.add('visible');
-    bar.classList.remove('soft-hidden');
+    // Unlike the other two ways, this changes nothing, and wakes no observer, where nothing is to change.
+    bar.classList.toggle('visible', true);
+    bar.classList.toggle('soft-hidden', false);
     bar.style.pointerEvents = '';
   }
   setControlsHidden(false);

@@ -98,9 +98,7 @@ function flushDesktopPointerRouteReport(force?: boolean): void {
   const key = `${route.overSoftwareUi} ${route.overDesktopControls}`;
   if (force !== true && key === reporter.lastKey) return;
   reporter.lastKey = key;
-  try {
-    host.updateDesktopPointerRoute(route);
-  } catch {} // the next change tells it anew
+  tellDesktopHost(() => host.updateDesktopPointerRoute!(route));
 }
 
 function moveDesktopDockWithPointer(overControls: boolean): void {

@@ -302,9 +302,7 @@ function flushDesktopIconShieldReport(forceEmpty?: boolean): void {
   const key = JSON.stringify(payload);
   if (key === reporter.lastKey) return;
   reporter.lastKey = key;
-  try {
-    host.updateDesktopIconShields(payload);
-  } catch {} // the next change tells it anew
+  tellDesktopHost(() => host.updateDesktopIconShields!(payload));
 }
 
 // ---- What asks for reports ----
