@@ -32,6 +32,11 @@ const desktop = draw('div', 'desktop');
 desktop.hidden = true;
 const taskbar = draw('div', 'taskbar', '', desktop);
 
+// A browser hides the page of a window that's away.
+const tabIsHidden = (): boolean => Reflect.get(Document.prototype, 'hidden', document);
+Object.defineProperty(document, 'hidden', { configurable: true, get: () => tabIsHidden() || !desktop.hidden });
+const tellVisibility = () => document.dispatchEvent(new Event('visibilitychange'));
+
 function showDesktop(button: string, back: () => void) {
   taskbar.replaceChildren();
   drawButton(button, back, taskbar);
@@ -41,10 +46,11 @@ function showDesktop(button: string, back: () => void) {
 function restore() {
   desktop.hidden = true;
   inTray = false;
-  changeWindow({ isMinimized: false, isVisible: !document.hidden, isFocused: true });
+  changeWindow({ isMinimized: false, isVisible: !tabIsHidden(), isFocused: true });
+  tellVisibility();
 }
 
-document.addEventListener('visibilitychange', () => changeWindow({ isVisible: !document.hidden && !inTray }));
+document.addEventListener('visibilitychange', () => changeWindow({ isVisible: !tabIsHidden() && !inTray }));
 document.addEventListener('fullscreenchange', () =>
   changeWindow({ isHtmlFullScreen: Boolean(document.fullscreenElement) }),
 );
@@ -57,6 +63,7 @@ export const windowControl = {
   async minimize() {
     showDesktop('沃澜声', restore);
     changeWindow({ isMinimized: true, isFocused: false });
+    tellVisibility();
   },
   async close(behavior: 'tray' | 'exit' = recall('close-behavior', 'tray')) {
     if (behavior === 'exit') {
@@ -66,6 +73,7 @@ export const windowControl = {
       showDesktop('托盘：沃澜声', restore);
     }
     changeWindow({ isVisible: false, isFocused: false });
+    tellVisibility();
   },
   async toggleFullscreen() {
     sayOnce('Fullscreen changes only the page: F11 has the browser fill the screen.');
