@@ -81,12 +81,14 @@ function picture(index: number, moving: boolean) {
 let film: Promise<string> | null = null;
 const recordFilm = () =>
   new Promise<string>(resolve => {
-    const { canvas, end } = runScene(640, 360);
+    let frames = 0;
+    const { canvas, end } = runScene(640, 360, () => {
+      if (++frames === 90) recorder.stop();
+    });
     const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm' });
     recorder.ondataavailable = ({ data }) => resolve(URL.createObjectURL(data));
     recorder.onstop = end;
     recorder.start();
-    setTimeout(() => recorder.stop(), 3000);
   });
 
 const scheme = /^vorlane-wallpaper:\/\/(preview|media)\/([0-9a-f]{24})\?/;
