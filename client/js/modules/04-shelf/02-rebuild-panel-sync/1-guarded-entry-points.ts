@@ -13,21 +13,21 @@ var deferredShelfRebuild = { raf: 0, reason: '', asyncCards: true, token: 0 };
 
 // ---- Shelf ----
 
-function safeShelfRebuild(reason?: string, asyncCards = false): boolean {
+function safeShelfRebuild(label?: string, asyncCards = false): boolean {
   if (typeof shelfManager?.rebuild !== 'function') return false;
   try {
     shelfManager.rebuild(asyncCards);
     return true;
   } catch (error) {
-    console.warn('[ShelfRebuild]', reason || 'unknown', error);
+    console.warn('[ShelfRebuild]', label || 'unknown', error);
     return false;
   }
 }
 
 /** Rebuilds in idle time, as the latest request of a burst asks. */
-function scheduleShelfRebuild(reason?: string, asyncCards?: boolean): void {
+function scheduleShelfRebuild(label?: string, asyncCards?: boolean): void {
   const pending = deferredShelfRebuild;
-  pending.reason = reason || pending.reason || 'deferred';
+  pending.reason = label || pending.reason || 'deferred';
   pending.asyncCards = asyncCards !== false;
   const token = ++pending.token;
   cancelAnimationFrame(pending.raf);
@@ -39,16 +39,16 @@ function scheduleShelfRebuild(reason?: string, asyncCards?: boolean): void {
   });
 }
 
-function safeShelfCloseContent(reason?: string): boolean {
+function safeShelfCloseContent(label?: string): boolean {
   if (typeof shelfManager?.closeContent !== 'function') return false;
   try {
     shelfManager.closeContent();
     if (!shelfPinnedOpen) {
-      requestAnimationFrame(() => restoreBottomControlsAfterShelfExit(reason || 'shelf-content-close'));
+      requestAnimationFrame(() => restoreBottomControlsAfterShelfExit(label || 'shelf-content-close'));
     }
     return true;
   } catch (error) {
-    console.warn('[ShelfCloseContent]', reason || 'unknown', error);
+    console.warn('[ShelfCloseContent]', label || 'unknown', error);
     return false;
   }
 }
@@ -60,7 +60,7 @@ function isPlaylistPanelVisibleForRender(): boolean {
   return miniQueueOpen || ['show', 'peek', 'pinned'].some(name => !!classes?.contains(name));
 }
 
-function safeRenderQueuePanel(reason?: string, opts: QueuePanelRenderOptions = {}): boolean {
+function safeRenderQueuePanel(label?: string, opts: QueuePanelRenderOptions = {}): boolean {
   if (opts.deferWhenHidden !== false && !isPlaylistPanelVisibleForRender()) {
     queuePanelDirty = true;
     return true;
@@ -70,24 +70,24 @@ function safeRenderQueuePanel(reason?: string, opts: QueuePanelRenderOptions = {
     queuePanelDirty = false;
     return true;
   } catch (error) {
-    console.warn('[QueuePanelRender]', reason || 'unknown', error);
+    console.warn('[QueuePanelRender]', label || 'unknown', error);
     return false;
   }
 }
 
 /** Makes up for the renders skipped while the panel was hidden. */
-function flushDeferredQueuePanel(reason?: string): void {
+function flushDeferredQueuePanel(label?: string): void {
   if (!queuePanelDirty) return;
   const opts = { animate: false, scrollCurrent: miniQueueOpen, deferWhenHidden: false };
-  safeRenderQueuePanel(reason || 'flush-deferred-queue', opts);
+  safeRenderQueuePanel(label || 'flush-deferred-queue', opts);
 }
 
-function safeSwitchPlaylistTab(tab: string, reason?: string): boolean {
+function safeSwitchPlaylistTab(tab: string, label?: string): boolean {
   try {
     switchPlaylistTab(tab);
     return true;
   } catch (error) {
-    console.warn('[PlaylistTabSwitch]', reason || tab || 'unknown', error);
+    console.warn('[PlaylistTabSwitch]', label || tab || 'unknown', error);
     return false;
   }
 }

@@ -71,14 +71,14 @@ function contentPageUrl({ provider, id }: PlaylistQueueSource, offset: number): 
 
 // ---- Further pages ----
 
-function maybeLoadMoreContentRows(reason: string): void {
+function maybeLoadMoreContentRows(label: string): void {
   const { hasMore, loadingMore, tracks, centerTarget, retryAt } = shelfList;
   if (!hasMore || loadingMore || performance.now() < retryAt) return;
-  if (tracks.length - 1 - Math.round(centerTarget) <= CONTENT_PREFETCH_AHEAD) loadMoreContentRows(reason);
+  if (tracks.length - 1 - Math.round(centerTarget) <= CONTENT_PREFETCH_AHEAD) loadMoreContentRows(label);
 }
 
 /** Appends the next page; true when it brought songs. */
-async function loadMoreContentRows(reason: string): Promise<boolean> {
+async function loadMoreContentRows(label: string): Promise<boolean> {
   const list = shelfList;
   const { source, requestToken: token, nextOffset: offset } = list;
   if (!list.isOpen || list.loadingMore || !list.hasMore || !source) return false;
@@ -97,7 +97,7 @@ async function loadMoreContentRows(reason: string): Promise<boolean> {
     return added > 0;
   } catch (error) {
     if (token !== list.requestToken) return false;
-    console.warn('[ShelfContentLoadMore]', reason, error);
+    console.warn('[ShelfContentLoadMore]', label, error);
     // Whoever waits at the end is told once, not with every attempt.
     if (!list.retryAt) showToast('歌单后续加载失败');
     list.retryAt = performance.now() + CONTENT_RETRY_MS;

@@ -5,8 +5,17 @@
 const TAMSKETH_RESTORE_MS = 120;
 /** A deck B that hasn't started by then, nor by the planned fade, is given up. */
 const TAMSKETH_DECK_START_SECONDS = 3;
+/** Why automix drops what it has prepared. */
+type TamskethResetReason =
+  ('manual-pause' | 'manual-seek' | 'track-switch' | 'tamsketh-handoff') | ('source-fallback-terminal' | 'disabled');
+
 /** These leave deck A's level to whoever acts next. */
-const TAMSKETH_RESETS_WITHOUT_RESTORE = ['manual-pause', 'manual-seek', 'track-switch', 'tamsketh-handoff'];
+const TAMSKETH_RESETS_WITHOUT_RESTORE: TamskethResetReason[] = [
+  'manual-pause',
+  'manual-seek',
+  'track-switch',
+  'tamsketh-handoff',
+];
 
 /** The player leaves levels, ends and gapless albums alone meanwhile. */
 var tamskethAutoMixExecuting = false;
@@ -197,9 +206,13 @@ function recoverTamskethAutoMixEndedOutgoing(
 // ---- Resets ----
 
 /** Ends what is prepared or under way. The hand-over's own reset preserves both. */
-function resetTamskethAutoMix(reason = '', { preservePreparedAudio = false, preserveExecution = false } = {}): void {
+function resetTamskethAutoMix(
+  reason?: TamskethResetReason,
+  { preservePreparedAudio = false, preserveExecution = false } = {},
+): void {
   const context = tamskethActiveTransitionContext;
-  const restores = !!context && !TAMSKETH_RESETS_WITHOUT_RESTORE.includes(reason) && isTamskethOutgoingCurrent(context);
+  const restores =
+    !!context && !TAMSKETH_RESETS_WITHOUT_RESTORE.includes(reason!) && isTamskethOutgoingCurrent(context);
   tamskethTransitionGeneration++;
   clearTimeout(tamskethAutoMixPrepareTimer);
   tamskethAutoMixPrepareTimer = 0;
