@@ -31,17 +31,14 @@ function homeDashboardDayNumber(): number {
 
 /** The user's own quotes, else the built-in ones. */
 function homeDashboardReadReviews(): ReviewQuote[] {
-  try {
-    const stored = JSON.parse(localStorage.getItem(HOME_DASHBOARD_REVIEWS_KEY) ?? '[]');
-    const own = stored
-      .map((item: any) => ({
-        text: String((typeof item === 'string' ? item : item?.text) ?? '').trim(),
-        source: String(item?.source || '我的热评').trim(),
-      }))
-      .filter(({ text }: ReviewQuote) => text);
-    if (own.length) return own;
-  } catch {} // not a list
-  return [...HOME_DASHBOARD_REVIEW_DEFAULTS];
+  const stored = readStoredJson(HOME_DASHBOARD_REVIEWS_KEY);
+  const own = (Array.isArray(stored) ? stored : [])
+    .map(item => ({
+      text: String((typeof item === 'string' ? item : item?.text) ?? '').trim(),
+      source: String(item?.source || '我的热评').trim(),
+    }))
+    .filter(({ text }) => text);
+  return own.length ? own : [...HOME_DASHBOARD_REVIEW_DEFAULTS];
 }
 
 function homeDashboardSelectedReview(): ReviewQuote {

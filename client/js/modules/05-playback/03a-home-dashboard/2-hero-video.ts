@@ -85,13 +85,9 @@ async function homeDashboardGetVideoBlob(): Promise<HomeVideoRecord | null> {
 
 /** What is known of the stored film; null when there's none. */
 function homeDashboardReadVideoMeta(): HomeVideoMeta | null {
-  try {
-    const meta = JSON.parse(localStorage.getItem(HOME_DASHBOARD_VIDEO_META_KEY) ?? 'null');
-    const named = meta?.version === 1 && /\.mp4$/i.test(meta.name);
-    return named && /^video\/mp4$/i.test(meta.type || 'video/mp4') ? meta : null;
-  } catch {
-    return null;
-  }
+  const meta = readStoredJson(HOME_DASHBOARD_VIDEO_META_KEY);
+  const named = meta?.version === 1 && /\.mp4$/i.test(meta.name);
+  return named && /^video\/mp4$/i.test(meta.type || 'video/mp4') ? meta : null;
 }
 
 // ---- Choosing and removing ----

@@ -8,14 +8,12 @@ type HotkeyScope = keyof HotkeySettings;
 /** The stored bindings over the defaults: a cleared one stays cleared, and a new action has its own. */
 function readHotkeySettings(): HotkeySettings {
   const settings = getHotkeyDefaults();
-  try {
-    const stored = JSON.parse(localStorage.getItem(HOTKEY_SETTINGS_STORE_KEY) ?? '{}') ?? {};
-    for (const scope of ['local', 'global'] as const) {
-      for (const [action, binding] of Object.entries(stored[scope] ?? {})) {
-        if (typeof binding === 'string') settings[scope][action] = binding;
-      }
+  const stored = readStoredJson(HOTKEY_SETTINGS_STORE_KEY);
+  for (const scope of ['local', 'global'] as const) {
+    for (const [action, binding] of Object.entries(stored?.[scope] ?? {})) {
+      if (typeof binding === 'string') settings[scope][action] = binding;
     }
-  } catch {} // the defaults then hold until the next change
+  }
   return settings;
 }
 
@@ -27,7 +25,7 @@ function getHotkeyDefaults(): HotkeySettings {
 }
 
 function saveHotkeySettings(): void {
-  savePreferenceText(HOTKEY_SETTINGS_STORE_KEY, JSON.stringify(hotkeySettings ?? getHotkeyDefaults()));
+  saveStoredJson(HOTKEY_SETTINGS_STORE_KEY, hotkeySettings ?? getHotkeyDefaults());
 }
 
 function hotkeyActionMeta(key: string): HotkeyAction | null {
