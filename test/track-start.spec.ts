@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { openPlayer } from './player';
 import { openQueue, song, tone } from './streams';
+import { fulfillSound } from './tones';
 
 const onQq = (mid: string, name: string): Song => ({ provider: 'qq', mid, name, artist: 'Ada' });
 
@@ -272,13 +273,19 @@ test('a stream that never sends a byte gives way to the next song', async ({ pag
   expect(await state(page)).toMatchObject({ name: 'Song 2', playing: true });
 });
 
-test('a stream that can’t be had again is told, however quietly it was tried', async ({ page }) => {
+test('a stream that can’t be had again is told, and keeps its place for the next press of play', async ({ page }) => {
   await openQueue(page, [song('1')]);
-  expect(await play(page, 0)).toBe(true);
+  expect(await play(page, 0, { resumeAt: 12 })).toBe(true);
+  const position = () => page.evaluate(() => audio!.currentTime);
+  await expect.poll(position).toBeGreaterThan(12);
   await page.route('**/api/audio?*', route => route.fulfill({ status: 404 }));
   await page.evaluate(() => recoverCurrentTrackPlaybackFromFreshUrl('stalled', { silent: true }));
   expect(await notices(page)).toEqual(['当前没有可用音源']);
   expect(await state(page)).toMatchObject({ playing: false });
+  await page.evaluate(() => togglePlay()); // still out of reach
+  await page.route('**/api/audio?*', route => fulfillSound(route, tone));
+  await page.evaluate(() => togglePlay());
+  await expect.poll(position).toBeGreaterThan(12);
 });
 
 test('a stream that comes back without the place where it broke off is told, too', async ({ page }) => {

@@ -126,6 +126,7 @@ async function recoverCurrentTrackPlaybackFromFreshUrl(
   record.serial++;
   clearPlaybackResumeWatchdogs();
   const resumeAt = currentResumeSeconds(opts.resumeAt);
+  saveLastPlaybackSnapshot(true, label); // if the stream can't be had again, a later press of play goes on from here
   if (!opts.silent) showSourceFallbackNotice('播放恢复保护', '旧播放链接可能已失效，正在重新取链并回到原进度。');
   try {
     const started = await playQueueAt(index, {

@@ -13,10 +13,13 @@ async function togglePlay(): Promise<void> {
   playToggleBusy = true;
   try {
     forcePlaybackControlsInteractive();
-    const loaded = !!mediaSourceAddress(audio);
+    const loaded = !!mediaSourceAddress(audio) && !audio!.error;
     if (playQueue.length && currentIdx >= 0) {
       if (!loaded) {
-        await playQueueAt(currentIdx, { manual: true });
+        const song = playQueue[currentIdx];
+        // Where its stream broke off, if it did.
+        const resumeAt = audio ? currentPlaybackPosition(song, queueItemKey(song)).currentTime : 0;
+        await playQueueAt(currentIdx, { manual: true, ...(resumeAt && { resumeAt }) });
         return;
       }
       // After a queue edit, the element may still hold a song that isn't the current one.
