@@ -19,8 +19,8 @@ function cssColorToHex(value: unknown, fallback = ''): string {
 
 /** The colour at the share `t` of the way from one to the other. */
 function mixHex(a: unknown, b: unknown, t: number): string {
-  const from = hexToRgb(normalizeHex(a, '#000000'));
-  const to = hexToRgb(normalizeHex(b, '#ffffff'));
+  const from = hexToRgb(normalizeHexColor(a, '#000000'));
+  const to = hexToRgb(normalizeHexColor(b, '#ffffff'));
   const share = clamp01(Number(t) || 0);
   const mix = (channel: 'r' | 'g' | 'b') => from[channel] + (to[channel] - from[channel]) * share;
   return rgbToHexColor(mix('r'), mix('g'), mix('b'));

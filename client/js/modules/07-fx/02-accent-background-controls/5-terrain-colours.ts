@@ -28,13 +28,9 @@ function sonicHexRgb(hex: unknown, fallback = '#ffffff'): { r: number; g: number
   return hexToRgb(normalizeHexColor(hex || fallback, fallback));
 }
 
-/** The colour at the share `t` of the way from one to the other. */
+/** As `mixHex`, which the wallpaper's page has, too. */
 function sonicMixHex(a: unknown, b: unknown, t: number): string {
-  const from = sonicHexRgb(a, '#000000');
-  const to = sonicHexRgb(b);
-  const share = clamp01(Number(t) || 0);
-  const mix = (channel: 'r' | 'g' | 'b') => from[channel] + (to[channel] - from[channel]) * share;
-  return rgbToHexColor(mix('r'), mix('g'), mix('b'));
+  return mixHex(a, b, t);
 }
 
 /** A palette's colour as it is, from either notation. */
