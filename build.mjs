@@ -108,13 +108,28 @@ const buildOptionalLibraries = async () => {
   for (const name of handTrackerFiles) {
     files[`hand-tracker/${name}`] = await readFile(join(root, 'node_modules/@mediapipe/hands', name));
   }
-  const { outputFiles } = await bundle({
-    entryPoints: [join(client, 'optional/camera-pump.ts')],
-    format: 'iife',
-    globalName: 'cameraPump',
-    write: false,
-  });
-  files['camera-pump.js'] = outputFiles[0].contents;
+  const programs = await Promise.all([
+    bundle({
+      entryPoints: [join(client, 'optional/camera-pump.ts')],
+      format: 'iife',
+      globalName: 'cameraPump',
+      write: false,
+    }),
+    // Runs on the processor alone: that runtime is half as large. What the library needs in Node instead is kept out by
+    // the overrides in package.json.
+    bundle({
+      entryPoints: [join(client, 'optional/depth-model-runner.ts')],
+      format: 'esm',
+      alias: { 'onnxruntime-web/webgpu': 'onnxruntime-web/wasm' },
+      write: false,
+    }),
+  ]);
+  [files['camera-pump.js'], files['depth-model-runner.js']] = programs.map(
+    ({ outputFiles }) => outputFiles[0].contents,
+  );
+  files['depth-model-runtime.wasm'] = await readFile(
+    join(root, 'node_modules/onnxruntime-web/dist/ort-wasm-simd-threaded.wasm'),
+  );
 
   const digests = Object.values(files).map(bytes => createHash('sha384').update(bytes).digest('base64'));
   // The service worker keeps what it has once fetched, so other files need another address.

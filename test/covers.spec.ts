@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { expect, test, type Page } from '@playwright/test';
 import { openPlayer } from './player';
 
@@ -227,39 +226,49 @@ test('a cropped cover belongs to the song for which the dialog was opened', asyn
   expect(after).toEqual({ covers: [cover, undefined, cover], stored: ['id:1'], scene: 0, closed: true });
 });
 
-test('an estimated depth replaces the guessed one, only from a runner with the right digest', async ({ page }) => {
+// ReduceMean(pixel_values, axes [1]): takes a picture's light for its depth.
+const brightnessModel =
+  'CAc6pAEKSQoMcGl4ZWxfdmFsdWVzEg9wcmVkaWN0ZWRfZGVwdGgiClJlZHVjZU1lYW4qCwoEYXhlc0ABoAEHKg8KCGtlZXBkaW1zGACgAQISAWdaKgoMcGl4ZWxfdmFsdWVzEhoKGAgBEhQKAxIBbgoDEgFjCgMSAWgKAxIBd2IoCg9wcmVkaWN0ZWRfZGVwdGgSFQoTCAESDwoDEgFuCgMSAWgKAxIBd0ICEA0=';
+
+test('an estimated depth replaces the guessed one, only from an unchanged runner with a model to load', async ({
+  page,
+}) => {
+  const size = { height: 28, width: 28 };
+  const hub = {
+    'config.json': JSON.stringify({ model_type: 'depth_anything' }),
+    'preprocessor_config.json': JSON.stringify({ image_processor_type: 'DPTImageProcessor', do_resize: true, size }),
+    'model_quantized.onnx': Buffer.from(brightnessModel, 'base64'),
+  };
+  let isOnline = false;
+  await page.context().route('https://huggingface.co/**', route => {
+    const body = hub[route.request().url().split('/').at(-1) as keyof typeof hub];
+    return isOnline ? route.fulfill({ headers: { 'Access-Control-Allow-Origin': '*' }, body }) : route.abort();
+  });
+  await page.route('**/depth-model-runner.js', route => route.fulfill({ body: 'changed' }), { times: 1 });
   await openPlayer(page);
-  // White at the border: the middle must still end up near.
-  const runner = `window.depthModelRunner = {
-    env: { backends: { onnx: { wasm: {} } } },
-    async pipeline() {
-      return async input => {
-        const map = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
-        const ctx = map.getContext('2d');
-        ctx.fillStyle = '#fff';
-        ctx.fillRect(0, 0, 64, 64);
-        ctx.fillStyle = '#444';
-        ctx.fillRect(16, 16, 32, 32);
-        return { depth: { toCanvas: () => map } };
-      };
-    },
-  };`;
-  await page.route('**/depth-model-runner.js', route =>
-    route.fulfill({ contentType: 'text/javascript', body: runner }),
-  );
-  const estimate = (digest: string) =>
-    page.evaluate(async digest => {
+  const estimate = () =>
+    page.evaluate(async () => {
       fx.aiDepth = true;
-      RUNTIME_PACKAGE_INTEGRITY[RUNTIME_PACKAGE_BASE + DEPTH_RUNNER_FILE] = digest;
+      aiDepthFailureTold = false;
+      showToast('');
+      // White at the border: the middle must still end up near.
       const cover = Object.assign(document.createElement('canvas'), { width: 256, height: 256 });
+      const ctx = cover.getContext('2d')!;
+      ctx.fillStyle = '#fff';
+      ctx.fillRect(0, 0, 256, 256);
+      ctx.fillStyle = '#444';
+      ctx.fillRect(64, 64, 128, 128);
       const map = buildEdgeAndDepth(cover);
       const depth = await estimateAIDepth(cover, coverProcessToken);
-      if (!depth) return null;
+      if (!depth) return document.getElementById('toast')!.textContent;
       mergeAIDepthIntoEdgeTexture(map, depth);
-      return [map.data[(128 * 256 + 128) * 4], map.data[0]];
-    }, digest);
-  expect(await estimate(`sha384-${createHash('sha384').update('another').digest('base64')}`)).toBeNull();
-  expect(await estimate(`sha384-${createHash('sha384').update(runner).digest('base64')}`)).toEqual([255, 0]);
+      return [map.data[(128 * 256 + 128) * 4], map.data[0]].map(near => Math.round(near / 16));
+    });
+  const failure = 'AI 深度模型无法加载，请检查网络；封面保持原有景深';
+  expect(await estimate()).toBe(failure);
+  expect(await estimate()).toBe(failure);
+  isOnline = true;
+  expect(await estimate()).toEqual([16, 0]);
   await expect(page.locator('#ai-depth-chip')).not.toHaveClass(/show/);
 });
 

@@ -1,24 +1,18 @@
-// Optional: a depth-estimation model replaces the guessed depth of the shown cover, in the background. Its runner is a
-// library that the deployment provides; without it, covers keep the guessed depth.
+// Optional: a depth-estimation model replaces the guessed depth of the shown cover, in the background. Its runner is an
+// optional library that works in a worker; the model comes from its hub when it's first wanted.
 
-/** Lies with the other optional libraries and defines the global `depthModelRunner`. */
 const DEPTH_RUNNER_FILE = 'depth-model-runner.js';
+const DEPTH_RUNTIME_FILE = 'depth-model-runtime.wasm';
 const DEPTH_MODEL = 'Xenova/depth-anything-small-hf';
 const DEPTH_INPUT_SIDE = 160;
 const DEPTH_FAILURE_PAUSE_MS = 120000;
 
 /** The depth model, as its library gives it. */
 type DepthPipeline = (image: string | HTMLCanvasElement) => Promise<{ depth: DepthMap }>;
-type DepthMap = HTMLCanvasElement | { toCanvas(): HTMLCanvasElement };
+type DepthMap = CanvasImageSource | { toCanvas(): HTMLCanvasElement };
 
-interface DepthModelRunner {
-  env: {
-    allowLocalModels: boolean;
-    allowRemoteModels: boolean;
-    backends: { onnx: { wasm: { numThreads: number } } };
-  };
-  pipeline(task: 'depth-estimation', model: string): Promise<DepthPipeline>;
-}
+/** Each failing cover would say it again: it's said once, and again when the user switches the model on. */
+var aiDepthFailureTold = false;
 
 /** `token` is the value of `coverProcessToken` under which the cover was applied. */
 function queueAIDepthForCover(
@@ -53,6 +47,7 @@ function queueAIDepthForCover(
 
 /** For when the user switches the model on. */
 function queueAIDepthForCurrentCover(force?: boolean) {
+  if (force) aiDepthFailureTold = false;
   const cover = coverTex.image;
   const map = coverEdgeTex.image;
   // A depth that is still fading out belongs to the neutral map, which has nothing to merge into.
@@ -65,27 +60,45 @@ async function ensureAIDepthPipeline(): Promise<DepthPipeline | null> {
   if (aiDepthBusy) return null;
   aiDepthBusy = true;
   showAIDepthChip('加载 AI 深度模型 (首次需下载 50MB)…');
-  const src = RUNTIME_PACKAGE_BASE + DEPTH_RUNNER_FILE;
   try {
-    await loadScriptOnce(src);
-    const runner: DepthModelRunner = (window as any).depthModelRunner;
-    runner.env.allowLocalModels = false;
-    runner.env.allowRemoteModels = true;
-    runner.env.backends.onnx.wasm.numThreads = 1;
-    aiDepthPipeline = await runner.pipeline('depth-estimation', DEPTH_MODEL);
+    aiDepthPipeline = await loadDepthModel();
     aiDepthReady = true;
     return aiDepthPipeline;
   } catch (error) {
     console.warn('AI depth pipeline failed:', error);
-    // A runner that never came is forgotten, so that the next attempt fetches it again.
-    if (!('depthModelRunner' in window)) document.querySelector(`script[src="${src}"]`)?.remove();
+    if (!aiDepthFailureTold) showToast('AI 深度模型无法加载，请检查网络；封面保持原有景深');
+    aiDepthFailureTold = true;
     return null;
   } finally {
     aiDepthBusy = false;
   }
 }
 
-async function estimateAIDepth(cover: HTMLCanvasElement, token: number): Promise<HTMLCanvasElement | null> {
+async function loadDepthModel(): Promise<DepthPipeline> {
+  const [runner, runtime] = await Promise.all(
+    [DEPTH_RUNNER_FILE, DEPTH_RUNTIME_FILE].map(name => fetchVerifiedFile(RUNTIME_PACKAGE_BASE + name)),
+  );
+  const worker = new Worker(runner, { type: 'module' });
+  const ask = (request: object) =>
+    new Promise<any>((resolve, reject) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = ({ data }) => ('error' in data ? reject(data.error) : resolve(data.result));
+      worker.onerror = reject;
+      worker.postMessage(request, [port2]);
+    });
+  try {
+    await ask({ load: DEPTH_MODEL, runtime });
+  } catch (error) {
+    worker.terminate();
+    throw error;
+  } finally {
+    URL.revokeObjectURL(runner);
+    URL.revokeObjectURL(runtime);
+  }
+  return async image => ({ depth: await ask({ image }) });
+}
+
+async function estimateAIDepth(cover: HTMLCanvasElement, token: number): Promise<CanvasImageSource | null> {
   if (!fx.aiDepth || performance.now() < aiDepthFailUntil) return null;
   showAIDepthChip('后台增强封面深度…');
   try {
