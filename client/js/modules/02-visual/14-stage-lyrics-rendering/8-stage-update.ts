@@ -187,7 +187,9 @@ function updateStageLyricLayout(): void {
   stageLyricLayout.tiltY = clampRange(fx.lyricTiltY || 0, -84, 84);
   adjustStageLyricLayout(1, fx.lyricOffsetX || 0, fx.lyricOffsetY || 0, fx.lyricOffsetZ || 0);
   const phone = getVorlaneMobileLyricLayout();
-  if (phone?.active) adjustStageLyricLayout(phone.scale || 1, phone.x, phone.y, phone.z);
+  // Its offsets are from the middle of the screen. In the skull's mouth they would lift the words out of the picture.
+  if (phone.active && skullMouth) adjustStageLyricLayout(phone.scale);
+  else if (phone.active) adjustStageLyricLayout(phone.scale, phone.x, phone.y, phone.z);
 
   if (shouldUseWallpaperLyricCameraLock()) {
     if (shouldDimWallpaperForShelf()) adjustStageLyricLayout(0.6, -1.34, -0.04, 1.02);
@@ -266,7 +268,9 @@ function stageLyricLineRoom(group: THREE.Group): number {
   const depth = Math.max(0.5, lyricLayoutTarget.dot(lyricCameraDir));
   const aside = Math.abs(lyricLayoutTarget.dot(lyricCameraRight));
   const width = 2 * Math.tan(THREE.MathUtils.degToRad(camera.fov) / 2) * depth * camera.aspect;
-  return (0.94 * Math.max(0.42 * width, width - 2 * aside)) / group.scale.x;
+  // In the mouth the next lines lean towards the camera, and look wider than the current one.
+  const usable = stageLyricFrame.skullMouth ? 0.84 : 0.94;
+  return (usable * Math.max(0.42 * width, width - 2 * aside)) / group.scale.x;
 }
 
 /** Eases after the camera, or jumps with it for the frames that a camera move has asked for. */
