@@ -5,13 +5,7 @@
 var vorlaneMobileViewport = { active: false, phone: false, portrait: false, width: 0, height: 0 };
 
 /** What the phone makes of the user's lyric layout: a factor for the scale, and scene units to add to the offsets. */
-interface MobileLyricLayout {
-  active: boolean;
-  scale?: number;
-  x?: number;
-  y?: number;
-  z?: number;
-}
+type MobileLyricLayout = { active: false } | { active: true; scale: number; x: number; y: number; z: number };
 
 const MOBILE_LYRIC_LAYOUTS = {
   off: { active: false },
@@ -151,8 +145,11 @@ function bindVorlaneMobileBackKey(): void {
   const catchNext = () => {
     if (!history.state?.vorlaneBack) history.pushState({ vorlaneBack: true }, '');
   };
-  window.addEventListener('pointerup', catchNext, { passive: true });
+  window.addEventListener('pointerup', catchNext, { passive: true, capture: true });
   window.addEventListener('popstate', () => {
+    // An earlier press has put the keyboard away, and with it the field.
+    const { activeElement } = document;
+    if (activeElement !== $input && isTypingTarget(activeElement)) (activeElement as HTMLElement).blur();
     if (leaveLayerByBackKey()) catchNext();
     else showToast('再按一次返回键退出');
   });

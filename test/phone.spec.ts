@@ -1,0 +1,62 @@
+import { expect, test } from '@playwright/test';
+import { openPlayer } from './player';
+
+test.use({
+  viewport: { width: 390, height: 844 },
+  hasTouch: true,
+  userAgent: 'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 Mobile',
+});
+
+test('a phone has its layout, turned as well, and its Back key leaves what is open', async ({ page }) => {
+  await openPlayer(page);
+  const root = page.locator('html');
+  const layout = () => page.evaluate(() => getVorlaneMobileLyricLayout());
+  await expect(root).toHaveClass(/vorlane-mobile-shell vorlane-mobile-portrait/);
+  expect(await layout()).toEqual({ active: true, scale: 0.52, x: 0, y: 0.48, z: 1.34 });
+  expect(await page.evaluate(() => document.documentElement.style.getPropertyValue('--vorlane-vh'))).toBe('8.44px');
+
+  await page.locator('.home-card').first().waitFor();
+  await page.touchscreen.tap(195, 500);
+  await page.evaluate(() => {
+    document.getElementById('login-modal')!.remove(); // nobody is signed in: it may come at any time
+    togglePlaylistPanel(true);
+    openAnimatedModal(document.getElementById('collect-modal'));
+  });
+  await expect(page.locator('#collect-modal')).toBeVisible();
+  await page.goBack();
+  await expect(page.locator('#collect-modal')).toBeHidden();
+  await expect(page.locator('#playlist-panel')).toHaveClass(/show/);
+  await page.goBack();
+  await expect(page.locator('#playlist-panel')).not.toHaveClass(/show/);
+  await page.goBack();
+  await expect(page.locator('#toast')).toHaveText('再按一次返回键退出');
+
+  await page.setViewportSize({ width: 844, height: 390 });
+  await expect(root).toHaveClass(/vorlane-mobile-landscape/);
+  expect(await layout()).toEqual({ active: true, scale: 0.7, x: 0, y: 0.18, z: 1.02 });
+  await page.setViewportSize({ width: 1280, height: 800 }); // a tablet
+  await expect(root).not.toHaveClass(/vorlane-mobile-shell/);
+  expect(await layout()).toEqual({ active: false });
+});
+
+test('the client ids of earlier versions are signed out of all services, once', async ({ page }) => {
+  const signedOut: string[] = [];
+  await page.route('**/api/**/logout', route => {
+    signedOut.push(`${route.request().headers()['x-vorlane-client-id']} ${new URL(route.request().url()).pathname}`);
+    return route.fulfill({ json: {} });
+  });
+  await page.route('**/api/logout', route => {
+    signedOut.push(`${route.request().headers()['x-vorlane-client-id']} ${new URL(route.request().url()).pathname}`);
+    return route.fulfill({ json: {} });
+  });
+  await openPlayer(page, {
+    storage: { 'vorlane-android-client-id-v3': 'three', 'vorlane-android-client-id-v7': 'seven' },
+  });
+  const paths = ['/api/kugou/logout', '/api/logout', '/api/qishui/logout', '/api/qq/logout', '/api/spotify/logout'];
+  const all = ['seven', 'three'].flatMap(id => paths.map(path => `${id} ${path}`));
+  await expect.poll(() => [...signedOut].sort()).toEqual(all);
+  await page.reload();
+  await page.evaluate(() => startupLoginStatusPromise);
+  expect(signedOut).toHaveLength(all.length);
+  expect(await page.evaluate(() => Object.keys(localStorage).filter(key => /client-id-v[2-7]/.test(key)))).toEqual([]);
+});
