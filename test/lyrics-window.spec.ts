@@ -312,6 +312,7 @@ test('the player feeds the lyrics window, and what is large only when it changes
     push(950);
     await Promise.resolve();
     fails = false;
+    push(500);
     const afterFailure = carries(push(950));
     currentBeatMap = null;
     const withoutMap = push(950);

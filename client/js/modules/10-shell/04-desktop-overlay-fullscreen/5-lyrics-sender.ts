@@ -93,7 +93,10 @@ function pushDesktopLyricsState(force?: boolean): void {
   const fontId = desktopLyricsCurrentCustomFontId();
   const payload = desktopLyricsPayload(!!force, !!fontId && fontId !== sent.lastLyricsCustomFontId);
   const key = desktopLyricsChangeKey(payload);
-  if (!force && key === sent.lastLyricsKey && sinceLast < 900) return;
+  if (!force && key === sent.lastLyricsKey && sinceLast < 900) {
+    if ('beatMap' in payload) sent.lastLyricsBeatKey = ''; // after a failure: the next payload has to carry it
+    return;
+  }
   sent.lyricsAt = now;
   sent.lastLyricsKey = key;
   sent.lastLyricsCustomFontId = payload.customFont?.id ?? '';
