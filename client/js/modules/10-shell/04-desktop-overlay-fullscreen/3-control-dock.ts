@@ -179,7 +179,8 @@ function requestDesktopKeyboardFocus(reason: 'pointerdown' | 'software-unlocked'
   if (!host?.requestDesktopKeyboardFocus || !desktopIconShieldModeState().active) return false;
   if (desktopWallpaperRuntimeState.softwareInteractionLocked === true) return false;
   try {
-    host.requestDesktopKeyboardFocus(reason)?.catch(() => {}); // a later refusal leaves the keys where they were
+    const answer: unknown = host.requestDesktopKeyboardFocus(reason);
+    Promise.resolve(answer).catch(() => {}); // a later refusal leaves the keys where they were
     return true;
   } catch {
     return false;
