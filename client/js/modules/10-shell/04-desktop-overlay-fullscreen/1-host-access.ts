@@ -30,7 +30,7 @@ var desktopWindowState: HostWindowState = {};
 var desktopFullscreenActive = false;
 var documentFullscreenActive = false;
 
-/** By any means: the host's, the page's own, or the full-desktop mode. */
+/** By any of the host's means or the page's own. */
 function isPlayerFullscreen(): boolean {
   return (
     desktopRuntimeState.fullscreen ||
