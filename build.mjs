@@ -47,10 +47,8 @@ const modules = [...loader.matchAll(/^ {4}'((?:js\/modules\/|sonic-)[^']+)',$/gm
 const buildModules = async () => {
   const define = { OPTIONAL_LIBRARIES: JSON.stringify(await buildOptionalLibraries()) };
   await Promise.all(
-    modules.map(async (name, index) => {
+    modules.map(async name => {
       const files = await moduleFiles(join(client, name));
-      const pending = join(client, 'js/modules/pending.ts');
-      if (index === 0 && existsSync(pending)) files.unshift(pending);
       await write(join(dist, `${name}.js`), (await Promise.all(files.map(file => toScript(file, define)))).join('\n'));
     }),
   );

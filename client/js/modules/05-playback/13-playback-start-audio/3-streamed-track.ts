@@ -203,7 +203,6 @@ async function prepareTrackBeats(
     syncBeatMapPlaybackCursor(media.currentTime, mixed);
     notifyDesktopLyricsBeatMapReady();
     console.log(cached ? 'beatmap 缓存命中:' : 'beatmap D盘缓存命中:', map.kicks?.length ?? 0, '个鼓点');
-    scheduleQueueBeatPrefetch(start.idx, 2600);
   } catch (error) {
     console.warn('[PlaybackVisualPrep]', song.name, error);
     currentBeatMap = null;
