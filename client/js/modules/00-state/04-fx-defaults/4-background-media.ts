@@ -3,7 +3,8 @@
 /** What the user has put behind the scene. */
 type CustomBackgroundMedia =
   | { type: 'album' }
-  | { type: 'image'; src: string }
+  // `album` where the picture is the current cover.
+  | { type: 'image'; src: string; album?: true }
   | { type: 'video'; src: string; id?: string; name?: string; mime?: string; size?: number };
 
 /** The address when it is a picture's data or stands on the web, else the empty text. */

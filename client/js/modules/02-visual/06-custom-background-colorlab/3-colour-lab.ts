@@ -43,14 +43,22 @@ function rgbToHsv(r: number, g: number, b: number): { h: number; s: number; v: n
 
 /** Any hue: whole turns count as none. */
 function hsvToHex(h: number, s: number, v: number): string {
-  const turn = h - Math.floor(h);
+  const turn = 6 * (h - Math.floor(h));
+  const sector = Math.floor(turn);
   const saturation = clamp01(s);
-  const value = clamp01(v);
-  const channel = (offset: number) => {
-    const k = (offset + 6 * turn) % 6;
-    return 255 * value * (1 - saturation * clamp01(Math.min(k, 4 - k)));
-  };
-  return rgbToHexColor(channel(5), channel(3), channel(1));
+  const most = clamp01(v);
+  const least = most * (1 - saturation);
+  const falling = most * (1 - (turn - sector) * saturation);
+  const rising = most * (1 - (1 - (turn - sector)) * saturation);
+  const [r, g, b] = [
+    [most, rising, least],
+    [falling, most, least],
+    [least, most, rising],
+    [least, falling, most],
+    [rising, least, most],
+    [most, least, falling],
+  ][sector % 6];
+  return rgbToHexColor(255 * r, 255 * g, 255 * b);
 }
 
 // ---- Opening and closing ----

@@ -20,7 +20,7 @@ function customBackgroundActiveMedia(): CustomBackgroundMedia | null {
   const media = normalizeCustomBackgroundMedia(fx.backgroundMedia || fx.backgroundImage);
   if (fx.backgroundAlbumCover !== true && media?.type !== 'album') return media;
   const src = customBackgroundAlbumCoverSource();
-  return src ? { type: 'image', src } : null;
+  return src ? { type: 'image', src, album: true } : null;
 }
 
 function customBackgroundAlbumCoverSource(): string {
@@ -230,9 +230,8 @@ function updateCustomBackgroundMediaPreview(media: CustomBackgroundMedia | null 
   if (!tile) return;
   tile.classList.toggle('empty', !media);
   tile.classList.toggle('video', media?.type === 'video');
-  const picture = media?.type === 'image' ? media.src : '';
-  setPictureStyle(tile, 'background-image', picture, '');
-  if (picture) tile.dataset.kind = customBackgroundUsesAlbumCover() ? 'COV' : 'IMG';
+  setPictureStyle(tile, 'background-image', media?.type === 'image' ? media.src : '', '');
+  if (media?.type === 'image') tile.dataset.kind = media.album ? 'COV' : 'IMG';
   else if (media) tile.dataset.kind = 'VID';
   else delete tile.dataset.kind;
 }

@@ -56,8 +56,9 @@ function coverPickerSwatchColors(): string[] {
   const { primary, secondary, highlight } = stageLyrics.coverPalette || stageLyrics.palette;
   const { visualTintColor, uiAccentColor, homeAccentColor } = fx;
   const colors = [primary, secondary, highlight, visualTintColor, uiAccentColor, homeAccentColor]
-    .filter(Boolean)
-    .map(color => lyricPaletteColorToHex(color, color, 0));
+    // A colourful cover's palette is written as rgb(): its colours are picked from the cover itself.
+    .filter(color => /^#([0-9a-f]{3}){1,2}$/i.test(color))
+    .map(color => normalizeHexColor(color));
   return [...new Set(colors)].slice(0, 5);
 }
 
