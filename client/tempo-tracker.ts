@@ -2,8 +2,8 @@
 // three registers, sees at which tempo they repeat, and lays the path of beats through the song that meets most of them.
 // Loaded as a script of its own, since it runs on a worker thread.
 //
-// The Fourier transform is a library's. That library tracks beats, too, but takes five times as long and, on some 200
-// songs, followed a wrong tempo or the notes between the beats twice as often.
+// The Fourier transform is a library's. That library tracks beats, too, but takes five times as long, and of eight
+// recorded songs it met a third fewer beats.
 import FFT from 'music-tempo/dist/node/FFT.js';
 
 declare global {
@@ -15,8 +15,6 @@ declare global {
 interface Rises {
   all: Float32Array;
   low: Float32Array;
-  /** The lower part of `mid`, where drums have their body. */
-  body: Float32Array;
   mid: Float32Array;
   high: Float32Array;
   frameSec: number;
@@ -30,7 +28,6 @@ const WINDOW = 512;
 const RISE_FRAMES = 2;
 /** Upper ends of the registers in hertz. */
 const LOW_END = 160;
-const BODY_END = 400;
 const MID_END = 1000;
 const HIGH_END = 4500;
 
@@ -49,6 +46,9 @@ const UNEVEN_REACH = 0.03;
 const TEMPO_COST = 10;
 const SLIP_COST = 20;
 const TEMPO_WEIGHT = 4;
+/** Above this, beats lie on one grid; 1 is perfect. */
+const STEADY_FIT = 0.8;
+const START_WEIGHT = 0.8;
 
 globalThis.trackTempo = (mono, sampleRate) => {
   const rises = hearRises(mono, sampleRate);
@@ -58,9 +58,10 @@ globalThis.trackTempo = (mono, sampleRate) => {
   // Beats take turns: one has the kick drum, the next the snare. That tells them from the notes between them.
   const kicks = blend([mid, 1], [all, 0.3], [low, 0.8]);
   const snares = blend([mid, 1], [all, 0.3], [high, 0.8]);
-  const path = onsets.some(value => value > 0) ? followBeats(onsets, kicks, snares, frameSec) : [];
-  if (path.length < 8) return { tempo: 0, beats: [] };
-  const onBeat = chooseHalf(path, evenOut(rises.body, frameSec), all, rises.all, frameSec);
+  const followed = onsets.some(value => value > 0) ? followBeats(onsets, kicks, snares, frameSec) : [];
+  if (followed.length < 8) return { tempo: 0, beats: [] };
+  const path = mendSlips(followed, onsets.length);
+  const onBeat = choosePhase(path, low, rises.all, frameSec);
   const frames = thinBeats(onBeat, kicks, rises.all, frameSec);
   const beats = frames.map(frame => placeBeat(onsets, frame) * frameSec);
   return { tempo: 60 / medianOf(beats.slice(1).map((beat, i) => beat - beats[i])), beats };
@@ -95,10 +96,8 @@ function hearRises(mono: Float32Array, sampleRate: number): Rises {
     return hz < LOW_END ? 'low' : hz < MID_END ? 'mid' : hz < HIGH_END ? 'high' : 'all';
   });
 
-  const inBody = registerOf.map((register, band) => register === 'mid' && edges[band + 1] * lineHz < BODY_END * 1.06);
-
   const curve = () => new Float32Array(frames);
-  const rises: Rises = { all: curve(), low: curve(), body: curve(), mid: curve(), high: curve(), frameSec: hop / rate };
+  const rises: Rises = { all: curve(), low: curve(), mid: curve(), high: curve(), frameSec: hop / rate };
   const readSpectrum = spectrumReader();
   const recent = Array.from({ length: RISE_FRAMES + 1 }, () => new Float32Array(bands));
   for (let frame = 0; frame < frames; frame++) {
@@ -113,7 +112,6 @@ function hearRises(mono: Float32Array, sampleRate: number): Rises {
       if (rise <= 0 || frame < RISE_FRAMES) continue;
       rises.all[frame] += rise;
       if (registerOf[band] !== 'all') rises[registerOf[band]][frame] += rise;
-      if (inBody[band]) rises.body[frame] += rise;
     }
   }
   return rises;
@@ -279,27 +277,78 @@ function followBeats(onsets: Float32Array, kicks: Float32Array, snares: Float32A
 }
 
 /**
- * Notes between the beats can be as regular as the beats. But music sets in and grows on a beat, and drums sound fullest
- * there: where both rather speak for the places between, the path moves to them.
+ * In a quiet passage the path may slip by half a beat. Most songs keep one tempo throughout: then the beats lie on one
+ * grid, and so do the places between them, and the path is laid along it from the first frame to the last.
  */
-function chooseHalf(path: number[], body: Float32Array, all: Float32Array, rises: Float32Array, frameSec: number) {
-  const span = Math.round(1.5 / frameSec);
-  const sums = runningSum(rises);
-  const faint = (0.03 * sums[rises.length]) / rises.length;
-  const growths = all.map((value, frame) => {
-    const from = Math.max(0, frame - span);
-    const until = Math.min(rises.length, frame + span);
-    const before = (sums[frame] - sums[from]) / Math.max(1, frame - from);
-    const after = (sums[until] - sums[frame]) / (until - frame);
-    return Math.max(0, value) * Math.max(0, Math.log((after + faint) / (before + faint))) ** 2;
-  });
-  const between = path.slice(1).map((frame, i) => (frame + path[i]) >> 1);
-  const peaks = (curve: Float32Array, frames: number[]) =>
-    frames.reduce((sum, frame) => sum + Math.max(...curve.subarray(Math.max(0, frame - 2), frame + 3)), 0) /
-    frames.length;
-  const [grown, grownBetween] = [path, between].map(frames => peaks(growths, frames));
-  const fuller = peaks(body, path) - peaks(body, between);
-  return fuller + (0.8 * (grown - grownBetween)) / (grown + grownBetween || 1) < 0 ? between : path;
+function mendSlips(path: number[], frames: number): number[] {
+  const usual = medianOf(path.slice(1).map((frame, i) => frame - path[i]));
+  let grid = { fit: 0, gap: usual, phase: 0 };
+  const finest = 0.05 / path.length;
+  for (let stretch = -0.02; stretch <= 0.02; stretch += finest) {
+    const gap = usual * (1 + stretch);
+    let [x, y] = [0, 0];
+    for (const frame of path) {
+      const turn = (4 * Math.PI * frame) / gap; // two turns a beat: halves count as one
+      x += Math.cos(turn);
+      y += Math.sin(turn);
+    }
+    const fit = Math.hypot(x, y) / path.length;
+    if (fit > grid.fit) grid = { fit, gap, phase: (Math.atan2(y, x) / (4 * Math.PI)) * gap };
+  }
+  if (grid.fit < STEADY_FIT) return path;
+  const { gap, phase } = grid;
+  const places = path.flatMap((frame, i) => (i ? [(frame + path[i - 1]) / 2, frame] : [frame]));
+  const beats: number[] = [];
+  let near = 0;
+  for (let frame = phase - Math.floor(phase / gap) * gap; frame < frames - 1; frame += gap) {
+    while (near + 1 < places.length && Math.abs(places[near + 1] - frame) <= Math.abs(places[near] - frame)) near++;
+    beats.push(Math.round(Math.abs(places[near] - frame) < gap / 16 ? places[near] : frame));
+  }
+  return beats;
+}
+
+/**
+ * Notes between the beats can be as regular as the beats. But music sets in and grows on a beat, and the kick drum mostly
+ * falls on one: the path moves to where both speak for it.
+ */
+function choosePhase(path: number[], low: Float32Array, rises: Float32Array, frameSec: number): number[] {
+  // Where in its gap each rise lies that is stronger than all before it: the sum of their directions, a beat being a turn.
+  let strongest = rises.reduce((sum, rise) => sum + rise, 0) / rises.length;
+  let [x, y, total] = [0, 0, 0];
+  let next = 1;
+  for (let frame = 0; frame < rises.length; frame++) {
+    if (rises[frame] <= strongest || rises[frame + 1] > rises[frame]) continue;
+    while (next + 1 < path.length && path[next] < frame) next++;
+    const turn = (2 * Math.PI * (frame - path[next])) / (path[next] - path[next - 1]);
+    const growth = Math.log(rises[frame] / strongest);
+    x += growth * Math.cos(turn);
+    y += growth * Math.sin(turn);
+    total += growth;
+    strongest = rises[frame];
+  }
+
+  // The path of a fast song may have every other beat only: then it can be off by a quarter, too.
+  const gapSec = ((path.at(-1)! - path[0]) / (path.length - 1)) * frameSec;
+  const parts = gapSec < 2 * SHORTEST_BEAT ? 2 : 4;
+  const wide = [2 * path[0] - path[1], ...path, 2 * path.at(-1)! - path.at(-2)!];
+  let best = { worth: -Infinity, beats: path };
+  for (let part = 0; part < parts; part++) {
+    const share = part / parts;
+    const beats = wide
+      .slice(1)
+      .map((frame, i) => Math.round(wide[i] + (frame - wide[i]) * share))
+      .filter(frame => frame >= 0 && frame < rises.length);
+    const kicks = beats.reduce((sum, frame) => sum + peakNear(low, frame), 0) / beats.length;
+    const start = (x * Math.cos(2 * Math.PI * share) + y * Math.sin(2 * Math.PI * share)) / total;
+    const worth = kicks + START_WEIGHT * start;
+    if (worth > best.worth) best = { worth, beats };
+  }
+  return best.beats;
+}
+
+/** The highest value that a beat may have missed by two frames. */
+function peakNear(curve: Float32Array, frame: number): number {
+  return Math.max(...curve.subarray(Math.max(0, frame - 2), frame + 3));
 }
 
 // ---- Telling ----
@@ -309,9 +358,8 @@ function chooseHalf(path: number[], body: Float32Array, all: Float32Array, rises
  * nothing sounds on every other one, those with the kick drum stay.
  */
 function thinBeats(path: number[], kicks: Float32Array, rises: Float32Array, frameSec: number): number[] {
-  const loudness = (frame: number) => Math.max(...rises.subarray(Math.max(0, frame - 2), frame + 3));
-  const silence = 0.015 * medianOf(path.map(loudness).filter(level => level > 0));
-  const sounds = (frame: number) => loudness(frame) > silence;
+  const silence = 0.015 * medianOf(path.map(frame => peakNear(rises, frame)).filter(level => level > 0));
+  const sounds = (frame: number) => peakNear(rises, frame) > silence;
   const beats = path.slice(path.findIndex(sounds), path.findLastIndex(sounds) + 1);
 
   const gapSec = ((beats.at(-1)! - beats[0]) / (beats.length - 1)) * frameSec;

@@ -163,8 +163,8 @@ test('beats lie on the drums from the first to the last, with the tracker and wi
 
 test('a song with a band is met on its beats', async ({ page }) => {
   await openPlayer(page);
-  // The demo's songs are played from a score, so their beats are known. The second one swings.
-  for (const name of ['透明海岸线', '七月的海岸线']) {
+  // The demo's songs are played from a score, so their beats are known. The first one has quiet passages, the second one swings.
+  for (const name of ['새벽 정원', '七月的海岸线']) {
     const { hits, known } = await page.evaluate(async name => {
       const found = await apiJson(`/api/search?keywords=${encodeURIComponent(name)}`);
       const { url } = (await resolveAlbumGaplessPlaybackData(found.songs[0]))!;
