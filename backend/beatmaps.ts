@@ -25,7 +25,7 @@ async function cacheStatus() {
     await mkdir(folder, { recursive: true });
     return { enabled: true, mode: 'disk' };
   } catch (error) {
-    return { enabled: false, mode: 'off', reason: (error as NodeJS.ErrnoException).code ?? 'UNWRITABLE' };
+    return { enabled: false, mode: 'memory-only', reason: (error as NodeJS.ErrnoException).code ?? 'UNWRITABLE' };
   }
 }
 

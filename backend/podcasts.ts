@@ -106,19 +106,13 @@ function beatMap(tracks: Recording[], until: number) {
     const step = barSeconds / 4;
     if (!start) gridStep = step;
     for (const { bar, bars, energy } of sections) {
-      sectionSteps.push(start + bar * barSeconds);
+      if (start + bar * barSeconds < until) sectionSteps.push(step);
       for (let beat = 0; beat < bars * 4; beat++) {
         const time = start + bar * barSeconds + beat * step;
         if (time >= until) break;
         const isFirst = beat % 4 === 0;
         const impact = Math.min(1, energy * (isFirst ? 1 : 0.72));
-        const combo = isFirst
-          ? beat === 0 && energy === 1
-            ? 'drop'
-            : 'downbeat'
-          : beat % 4 === 2
-            ? 'push'
-            : 'rebound';
+        const combo = ['downbeat', 'push', 'drop', 'rebound'][beat % 4];
         const bands = { low: impact, body: energy * 0.7, snap: beat % 2 ? energy * 0.8 : energy * 0.3 };
         const flags = { step, combo, dj: true, grid: true };
         beats.push({ time, strength: impact, confidence: 0.95, impact, ...bands, ...flags });
@@ -131,7 +125,7 @@ function beatMap(tracks: Recording[], until: number) {
     cameraBeats: beats,
     pulseBeats: beats,
     gridStep,
-    sectionSteps: sectionSteps.filter(time => time < until),
+    sectionSteps,
     duration: start,
   };
 }
