@@ -146,6 +146,8 @@ var cinemaTrackProfile = {
   melodyAvg: 0,
   punchPeak: 0.1,
   density: 0,
+  /** Where the track's DJ map moves `scale`. */
+  target: undefined as number | undefined,
 };
 
 /** Programmes of podcasts play as songs: this tells them apart. */

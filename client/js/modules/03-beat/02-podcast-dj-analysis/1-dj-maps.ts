@@ -122,10 +122,10 @@ async function requestPodcastDjMap(audioUrl: string, durationSec = 0, introSec?:
 /** Sets how much the camera moves in this track, by how dense its beats are. */
 function applyPodcastDjProfileFromMap(map?: BeatMap | null): void {
   if (!map || !djMode.active) return;
-  const density = (map.cameraBeats?.length ?? 0) / Math.max(20, map.duration || 0);
-  cinemaTrackProfile.density = density;
-  const target = 0.82 + 0.16 * clamp01((density - 1.25) / 1.8);
-  cinemaTrackProfile.scale += (target - cinemaTrackProfile.scale) * 0.34;
+  const profile = cinemaTrackProfile;
+  profile.density = (map.cameraBeats?.length ?? 0) / Math.max(20, map.duration || 0);
+  profile.target = 0.82 + 0.16 * clamp01((profile.density - 1.25) / 1.8);
+  profile.scale += (profile.target - profile.scale) * 0.34;
 }
 
 /** Makes a whole map current in a calm moment, and keeps it for the next time. */
