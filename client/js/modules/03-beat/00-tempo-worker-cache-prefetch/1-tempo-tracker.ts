@@ -66,7 +66,7 @@ async function mixToMono(buffer: AudioBuffer, superseded: () => boolean): Promis
   const share = 1 / Math.max(1, numberOfChannels);
   const mono = new Float32Array(length);
   const chunk = Math.max(4096, Math.floor(sampleRate * 0.7));
-  let stepStart = performance.now();
+  let stepStart = 0;
   for (let start = 0; start < length; start += chunk) {
     const end = Math.min(length, start + chunk);
     for (const channel of channels) addScaled(mono, channel, share, start, end);

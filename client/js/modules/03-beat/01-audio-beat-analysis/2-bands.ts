@@ -31,6 +31,27 @@ const BEAT_BAND_FILTERS = [
 /** So long a step of the analysis may hold up the page, in milliseconds. */
 const BEAT_ANALYSIS_STEP_MS = 8;
 
+/**
+ * Does `work` piece by piece, from the first item to before the last, and leaves room for the player in between. False
+ * when no longer wanted.
+ */
+async function workInSlices(
+  end: number,
+  size: number,
+  wanted: () => boolean,
+  work: (from: number, to: number) => void,
+): Promise<boolean> {
+  let stepStart = 0;
+  for (let from = 0; from < end; from += size) {
+    work(from, Math.min(end, from + size));
+    if (performance.now() - stepStart < BEAT_ANALYSIS_STEP_MS) continue;
+    await yieldToPaint();
+    if (!wanted()) return false;
+    stepStart = performance.now();
+  }
+  return true;
+}
+
 /** Null when superseded, or when a band can't be rendered. */
 async function measureBeatBands(
   track: AudioBuffer,
@@ -82,14 +103,8 @@ async function measureBeatBand(
 ): Promise<BeatBand | null> {
   const frames = Math.floor(sound.length / frameSize);
   const levels = new Float32Array(frames);
-  let stepStart = performance.now();
-  for (let frame = 0; frame < frames; frame += 520) {
-    measureFrames(sound, frameSize, levels.subarray(frame, frame + 520), frame);
-    if (performance.now() - stepStart < BEAT_ANALYSIS_STEP_MS) continue;
-    await yieldToPaint();
-    if (superseded()) return null;
-    stepStart = performance.now();
-  }
+  const measure = (from: number, to: number) => measureFrames(sound, frameSize, levels.subarray(from, to), from);
+  if (!(await workInSlices(frames, 520, () => !superseded(), measure))) return null;
   const rises = levels.map((level, frame) => (frame ? Math.max(0, level - levels[frame - 1]) : 0));
   return {
     levels,

@@ -11,15 +11,8 @@ const ONSET_CONTEXT = 50;
 
 async function findLowOnsets({ low, frames }: BeatBands, superseded: () => boolean): Promise<LowOnset[] | null> {
   const onsets: LowOnset[] = [];
-  let stepStart = performance.now();
-  for (let frame = ONSET_CONTEXT; frame <= frames - 6; frame += 900) {
-    addLowOnsets(onsets, low.rises, frame, Math.min(frame + 900, frames - 5));
-    if (performance.now() - stepStart < BEAT_ANALYSIS_STEP_MS) continue;
-    await yieldToPaint();
-    if (superseded()) return null;
-    stepStart = performance.now();
-  }
-  return onsets;
+  const search = (from: number, to: number) => addLowOnsets(onsets, low.rises, Math.max(ONSET_CONTEXT, from), to);
+  return (await workInSlices(frames - 5, 900, () => !superseded(), search)) ? onsets : null;
 }
 
 /** Adds the onsets among the frames from `start` to before `end`. */

@@ -29,27 +29,6 @@ interface DjKickCandidate {
 const DJ_LONG_TRACK_SEC = 4200;
 const DJ_SLICE_FRAMES = 720;
 
-/**
- * Does `work` piece by piece, from the first item to before the last, and leaves room for the player in between. False
- * when no longer wanted.
- */
-async function workInSlices(
-  end: number,
-  size: number,
-  wanted: () => boolean,
-  work: (from: number, to: number) => void,
-): Promise<boolean> {
-  let stepStart = 0;
-  for (let from = 0; from < end; from += size) {
-    work(from, Math.min(end, from + size));
-    if (performance.now() - stepStart < BEAT_ANALYSIS_STEP_MS) continue;
-    await yieldToPaint();
-    if (!wanted()) return false;
-    stepStart = performance.now();
-  }
-  return true;
-}
-
 /** Null when no longer wanted. */
 async function measureKickBand(track: AudioBuffer, wanted: () => boolean): Promise<DjKickBand | null> {
   const rate = track.sampleRate || 44100;
