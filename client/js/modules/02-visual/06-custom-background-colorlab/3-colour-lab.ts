@@ -75,7 +75,8 @@ function openColorLabForPicker(picker?: HTMLInputElement | null): void {
   Object.assign(colorLabState, { picker, id: picker.id, h: 0, s: 0, dragging: false });
   const row = picker.closest('.lyric-color-row');
   const name = (row?.textContent ?? '').replace(/#[0-9a-f]{6}/gi, '').trim();
-  document.getElementById('color-lab-title')!.textContent = name.slice(0, 24) || 'Color';
+  const title = document.getElementById('color-lab-title');
+  if (title) title.textContent = name.slice(0, 24) || 'Color';
   syncColorLabUi(picker.value || '#000000');
   const presets = document.getElementById('color-lab-presets');
   if (presets) presets.innerHTML = COLOR_LAB_PRESETS.map(colorLabPresetHtml).join('');
