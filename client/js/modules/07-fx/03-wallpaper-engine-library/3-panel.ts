@@ -205,8 +205,12 @@ function loadWallpaperEnginePreviewsNearViewport(): void {
   const grid = wallpaperEngineGrid();
   if (!grid || !isWallpaperEngineLibraryOpen()) return;
   const { top, bottom } = grid.getBoundingClientRect();
-  // All boxes first: a picture that starts to load would have the next one measured anew.
-  const boxes = wallpaperEnginePreviews().map(preview => ({ preview, box: preview.getBoundingClientRect() }));
+  // All boxes first: a picture that starts to load would have the next one measured anew. A preview fills its card, and
+  // measuring it would have the browser lay out cards that it leaves out.
+  const boxes = wallpaperEnginePreviews().map(preview => ({
+    preview,
+    box: preview.parentElement!.getBoundingClientRect(),
+  }));
   for (const { preview, box } of boxes) {
     const isNear =
       box.bottom >= top - WALLPAPER_ENGINE_PREVIEW_MARGIN_PX && box.top <= bottom + WALLPAPER_ENGINE_PREVIEW_MARGIN_PX;
