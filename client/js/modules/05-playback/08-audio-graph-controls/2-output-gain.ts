@@ -7,8 +7,8 @@ const AUDIBILITY_CHECK_DELAYS = [520, 1400, 3200];
 const FADE_OUT_PAUSE_MARGIN_MS = 80;
 
 var audioAudibilityRecoveryTimers: number[] = [];
-// The fade whose fade-in still waits for its sound, as an `audioFadeSerial`.
-var preparedFadeInSerial = -1;
+// The fade-in (an `audioFadeSerial`) that is meant to be silent: until it starts, and then until its first check.
+var silentFadeIn = { serial: -1, until: 0 };
 // Completes the fade-out that waits for its pause.
 var audioFadeOutDone: ((paused: boolean) => void) | null = null;
 
@@ -119,7 +119,7 @@ function clearAudioAudibilityRecoveryTimers(): void {
 // ---- Fades ----
 
 function preparePlaybackFadeIn(): void {
-  preparedFadeInSerial = ++audioFadeSerial;
+  silentFadeIn = { serial: ++audioFadeSerial, until: Infinity };
   setAudioOutputGainImmediate(0);
 }
 
@@ -130,6 +130,7 @@ function startPlaybackFadeIn(): void {
   } else if (isBackgroundAudioFadeConstrained()) {
     setAudioOutputGainImmediate(targetVolume);
   } else {
+    silentFadeIn = { serial: audioFadeSerial, until: performance.now() + AUDIBILITY_CHECK_DELAYS[0] };
     rampAudioOutputGain(targetVolume, AUDIO_FADE_IN_MS);
     scheduleAudioAudibilityRecovery('fade-in-watchdog');
   }
@@ -187,8 +188,9 @@ function easeAudioOutputBack(durationMs: number): void {
 function ensureAudiblePlaybackGain(label?: string): boolean {
   if (!audio || audio.paused || audio.ended || !mediaSourceAddress(audio)) return false;
   if (targetVolume <= SILENT_VOLUME || tamskethAutoMixExecuting) return false;
-  // What waits for its fade-in, or for its pause after a fade-out, is meant to be silent.
-  if (audioFadeSerial === preparedFadeInSerial || audioFadeTimer) return false;
+  if (silentFadeIn.serial === audioFadeSerial && performance.now() < silentFadeIn.until) return false;
+  // A fade-out that is waiting for its pause is meant to be silent, too.
+  if (audioFadeTimer) return false;
   const { preload } = albumGaplessState;
   if (preload?.mixPending || preload?.mixStarted) return false;
   if (progressDragState.active || progressDragState.previewHoldUntil > performance.now()) return false;
