@@ -12,6 +12,8 @@ interface StageLyricPrewarmJob {
   token: number;
   lightweight: boolean;
   startedAt: number;
+  /** When its last slice ended. */
+  slicedAt: number;
   lastPhase: string;
   /** All parts are drawn: the next slice puts them together. */
   readyToFinish: boolean;
@@ -55,6 +57,8 @@ const STAGE_LYRIC_LINE_PHASES_MS = 3;
 const STAGE_LYRIC_TRACK_PHASES_MS = 1.5;
 /** A frame that takes longer isn't waited for. */
 const STAGE_LYRIC_SLOW_FRAME_MS = 40;
+/** Slow frames leave more time to a slice: this share of the wait for it. Or fast songs would run ahead of their words. */
+const STAGE_LYRIC_WAIT_SHARE = 0.1;
 
 /** Until then, an empty stage prepares the first line whatever the clock says. */
 var stageLyricTrackSwitchBootstrapUntil = 0;
@@ -213,6 +217,7 @@ function startStageLyricCooperativePrewarm(
     token,
     lightweight,
     startedAt: stageLyricNowMs(),
+    slicedAt: stageLyricNowMs(),
     lastPhase: 'queued',
     readyToFinish: false,
   };
@@ -273,12 +278,14 @@ function runStageLyricCooperativePrewarm(job: StageLyricPrewarmJob): void {
   const isTrack = stageLyricShouldBuildCooperatively(job.payload);
   try {
     const forMs = isTrack ? STAGE_LYRIC_TRACK_PHASES_MS : STAGE_LYRIC_LINE_PHASES_MS;
-    job.readyToFinish = runStageLyricBuildPhases(job.state, forMs);
+    const shareMs = (start - job.slicedAt) * STAGE_LYRIC_WAIT_SHARE;
+    job.readyToFinish = runStageLyricBuildPhases(job.state, Math.max(forMs, shareMs));
   } catch {
     cancelStageLyricPrewarmBuildOnly();
     return;
   }
-  const chunkMs = stageLyricNowMs() - start;
+  job.slicedAt = stageLyricNowMs();
+  const chunkMs = job.slicedAt - start;
   job.lastPhase = job.state.lastPhase;
   updateStageLyricBuildStats(job, true, chunkMs);
   scheduleStageLyricCooperativeWork(job, stageLyricCooperativeNextDelay(job, chunkMs));
