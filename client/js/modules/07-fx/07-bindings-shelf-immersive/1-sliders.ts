@@ -209,9 +209,14 @@ function followFxSlider(slider: HTMLInputElement, key: FxNumberKey): void {
   if (key.startsWith('desktopLyrics')) pushDesktopLyricsState(true);
 
   const reason = key.startsWith('backgroundMedia') ? 'backgroundMediaCrop' : key;
-  const save: FxSaveOptions = { user: true, reason, syncDisk: key === 'controlGlassChromaticOffset' };
+  const save = fxSliderSave(key, reason);
   if (isDesktopLyricRealtimeFxKey(key)) scheduleLyricLayoutSave(LYRIC_SAVE_DELAY_MS, save);
   else saveLyricLayout(save);
+}
+
+function fxSliderSave(key: FxNumberKey, reason: FxSaveReason): FxSaveOptions {
+  const save = { user: true, reason };
+  return key === 'controlGlassChromaticOffset' ? { ...save, syncDisk: true } : save;
 }
 
 // Brings to the screen what a slider's setting drives.
@@ -293,7 +298,7 @@ function resetFxSliderValue(id: string, key: string, btn?: HTMLElement | null): 
   setRange(id, fx[setting]);
   applyFxSliderSetting(setting);
   syncLyricRealtimeFxChange(setting);
-  saveLyricLayout({ user: true, reason: `reset:${setting}`, syncDisk: key === 'controlGlassChromaticOffset' });
+  saveLyricLayout(fxSliderSave(setting, `reset:${setting}`));
   animateFxResetButton(btn);
   showToast('已恢复默认数值');
 }

@@ -5,7 +5,6 @@
 function updateFxInputs(): void {
   applyShelfCameraDefaultAngle();
   for (const [id, [key]] of Object.entries(FX_SLIDERS)) setRange(id, fx[key] ?? fxDefaults[key]);
-  updateLyricGlowControls();
   applyPlaylistPanelFxSettings();
 
   for (const key of Object.keys(FX_SWITCHES) as FxSwitchKey[]) {

@@ -79,8 +79,7 @@ function updateShelfControlUi(): void {
   fx.shelfPresence = normalizeShelfPresence(fx.shelfPresence);
   syncPreferenceSegment('shelf-camera-seg', 'data-shelf-camera', fx.shelfCameraMode);
   syncPreferenceSegment('shelf-presence-seg', 'data-shelf-presence', fx.shelfPresence);
-  const color = shelfAccentHex();
-  showColorRow('shelf-accent', color);
+  showColorRow('shelf-accent', shelfAccentHex());
 }
 
 /** Starts or stops the control by hand gestures. "head" is an earlier name of it. */
