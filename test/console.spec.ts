@@ -24,6 +24,8 @@ async function showConsole(page: Page) {
 test('every control changes its setting; undo, redo and a reload know it', async ({ page }) => {
   await openConsole(page);
   const faults = await page.evaluate(async () => {
+    // Without a camera, the gestures would turn themselves off again some time later.
+    (window as any).startGestureControl = () => {};
     const settled = () => new Promise(resolve => setTimeout(resolve, 1));
     const state = () => JSON.stringify(captureFxConsoleState());
     const faults: string[] = [];
@@ -450,6 +452,12 @@ test.describe('with a finger', () => {
     await openConsole(page);
     const panel = page.locator('#fx-panel');
     const launcher = page.locator('#fx-fab');
+    // The search field stands at the same place, and makes way.
+    const pressed = await page.evaluate(() => {
+      document.getElementById('search-area')!.classList.add('peek');
+      return getComputedStyle(document.getElementById('search-input')!).pointerEvents;
+    });
+    expect(pressed).toBe('none');
     await launcher.tap();
     await expect(panel).not.toHaveClass(/peek/);
     await launcher.tap();
