@@ -343,12 +343,20 @@ test('the defaults come back, but for the choice of shelf', async ({ page }) => 
     setPreset(7, { silent: true });
     Object.assign(VorlaneSonicHalmerisk, { onPresetChange: (from: number, to: number) => seen.push([from, to]) });
     Object.assign(fx, { shelf: 'stage', shelfCameraMode: 'static', speed: 2, desktopLyrics: true });
+    // The host frees memory by settings of its own, which follow.
+    const intervals: number[] = [];
+    (window as any).configureMemoryReductFromFx = () => intervals.push(fx.memorySystemIntervalMin);
+    saveUserFxArchive(0);
+    fx.memorySystemIntervalMin = 90;
+    applyUserFxArchive(0);
+    fx.memorySystemIntervalMin = 90;
     resetFx();
     const { shelf, shelfCameraMode, shelfAngleY, speed, desktopLyrics, preset } = readSavedLyricLayout();
-    return { seen, shelf, shelfCameraMode, shelfAngleY, speed, desktopLyrics, preset };
+    return { seen, intervals, shelf, shelfCameraMode, shelfAngleY, speed, desktopLyrics, preset };
   });
   expect(left).toEqual({
     seen: [[7, 0]],
+    intervals: [30, 30],
     shelf: 'stage',
     shelfCameraMode: 'static',
     shelfAngleY: -15,

@@ -112,8 +112,12 @@ function saveUserFxArchive(index: number): void {
 
 function applyUserFxArchive(index: number): void {
   const slot = userFxArchiveAt(index);
-  if (!slot?.snapshot) showToast('这个用户存档还是空白');
-  else if (applyFxArchiveSnapshot(slot.snapshot)) showToast(`已应用 ${slot.name}`);
+  if (!slot?.snapshot) {
+    showToast('这个用户存档还是空白');
+  } else if (applyFxArchiveSnapshot(slot.snapshot)) {
+    configureMemoryReductFromFx('archive');
+    showToast(`已应用 ${slot.name}`);
+  }
 }
 
 function renameUserFxArchive(index: number): void {

@@ -182,6 +182,7 @@ function resetFx(): void {
   applyDesktopLyricsState(true);
   pushDesktopLyricsState(true);
   applyWallpaperModeState(true);
+  configureMemoryReductFromFx('reset');
   updateRenderPowerClasses();
   applyRendererPowerMode();
   setStageLyricPalette(stageLyrics.coverPalette || stageLyrics.palette);
