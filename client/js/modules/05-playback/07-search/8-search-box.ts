@@ -197,7 +197,7 @@ function followSearchKey(event: KeyboardEvent): void {
     else doSearch($input.value);
   } else if (event.key === 'ArrowDown' && $results.classList.contains('show')) {
     event.preventDefault();
-    $results.querySelector('button')?.focus();
+    $results.querySelector<HTMLElement>('button, [role="button"]')?.focus();
   } else if (event.key === 'Escape') {
     $input.blur();
     clearSearchResults();
