@@ -19,15 +19,15 @@ test('a phone has its layout, turned as well, and its Back key leaves what is op
   await page.touchscreen.tap(195, 500);
   await page.evaluate(() => {
     document.getElementById('login-modal')!.remove(); // nobody is signed in: it may come at any time
-    togglePlaylistPanel(true);
+    openPlaylistPanelTab('playlists', true);
     openAnimatedModal(document.getElementById('collect-modal'));
   });
   await expect(page.locator('#collect-modal')).toBeVisible();
   await page.goBack();
   await expect(page.locator('#collect-modal')).toBeHidden();
-  await expect(page.locator('#playlist-panel')).toHaveClass(/show/);
+  await expect(page.locator('#playlist-panel')).toHaveClass(/peek|show/);
   await page.goBack();
-  await expect(page.locator('#playlist-panel')).not.toHaveClass(/show/);
+  await expect(page.locator('#playlist-panel')).not.toHaveClass(/peek|show/);
   await page.goBack();
   await expect(page.locator('#toast')).toHaveText('再按一次返回键退出');
 

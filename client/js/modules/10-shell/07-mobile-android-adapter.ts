@@ -4,6 +4,9 @@
 /** The window as the phone layout sees it. `active` and `phone` say that the layout is on. */
 var vorlaneMobileViewport = { active: false, phone: false, portrait: false, width: 0, height: 0 };
 
+/** So many presses in a row find something to close. */
+const BACK_KEY_ENTRIES = 4;
+
 /** What the phone makes of the user's lyric layout: a factor for the scale, and scene units to add to the offsets. */
 type MobileLyricLayout = { active: false } | { active: true; scale: number; x: number; y: number; z: number };
 
@@ -139,18 +142,23 @@ function resetVorlaneMobileOldAuthOnce(): void {
 
 // ---- The Back key ----
 
-/** The shell goes back in the page's history: an extra entry there, since the last touch, catches the key. */
+/**
+ * The shell goes back in the page's history: extra entries there catch the key. Browsers pass over entries that nobody's
+ * touch has led to, so each touch makes up the full number again.
+ */
 function bindVorlaneMobileBackKey(): void {
   if (!detectVorlaneAndroidShell()) return;
-  const catchNext = () => {
-    if (!history.state?.vorlaneBack) history.pushState({ vorlaneBack: true }, '');
+  const entriesLeft = (): number => history.state?.vorlaneBack ?? 0;
+  const refill = () => {
+    for (let i = entriesLeft() + 1; i <= BACK_KEY_ENTRIES; i++) history.pushState({ vorlaneBack: i }, '');
   };
-  window.addEventListener('pointerup', catchNext, { passive: true, capture: true });
+  window.addEventListener('pointerup', refill, { passive: true, capture: true });
   window.addEventListener('popstate', () => {
     // An earlier press has put the keyboard away, and with it the field.
     const { activeElement } = document;
     if (activeElement !== $input && isTypingTarget(activeElement)) (activeElement as HTMLElement).blur();
-    if (leaveLayerByBackKey()) catchNext();
+    if (leaveLayerByBackKey()) return;
+    if (entriesLeft()) history.go(-entriesLeft());
     else showToast('再按一次返回键退出');
   });
 }

@@ -91,6 +91,8 @@ function closeInnermostPanel(): void {
     closeUserModal();
     toggleFxPanel(false);
     togglePlaylistPanel(false);
+    // Opened by a button, it waits for a pointer to leave it: a remote and a finger have none.
+    setPeek($playlistPanel, false, 'pl');
   }
 }
 
@@ -98,7 +100,8 @@ function closeInnermostPanel(): void {
 function leaveLayerByBackKey(): boolean {
   const searching = $results.classList.contains('show') && !openModalLayer();
   const focused = searching ? $input : (document.activeElement ?? document.body);
-  const open = '#visual-guide.show, #fx-panel.peek, #playlist-panel:is(.peek, .show), .control-source-switcher.show';
+  const open =
+    '#visual-guide.show, #fx-panel.peek, #playlist-panel:is(.peek, .show):not(.pinned), .control-source-switcher.show';
   const leaves =
     isTypingTarget(focused) ||
     immersiveMode ||
