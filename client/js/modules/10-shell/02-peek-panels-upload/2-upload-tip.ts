@@ -25,7 +25,8 @@ function maybeShowUploadTipOnce(): void {
   const retry = (ms: number) => setTimeout(maybeShowUploadTipOnce, ms);
   const shows = (id: string) => !!document.getElementById(id)?.classList.contains('show');
   if (!diyPlayerMode || uploadTipWasSeen()) return;
-  if (immersiveMode) {
+  // Under the tour's dark layer nobody would read it.
+  if (immersiveMode || visualGuideActive) {
     retry(1800);
     return;
   }
@@ -74,6 +75,7 @@ function animateUploadTipIn(tip: HTMLElement): void {
       repeat: 3,
       yoyo: true,
       overwrite: true,
+      clearProps: 'transform,boxShadow',
     },
   );
 }
