@@ -113,9 +113,13 @@ test('the real tracker finds the hand, with one camera however often it is switc
   await expect(page.locator('#gesture-label')).toHaveText('张开恢复', { timeout: 90_000 });
   expect(await running()).toEqual([1, videos + 1]);
 
-  // Switched off, and once more while the camera opens.
+  // Unplugged, and switched on again but off while the camera opens.
+  const unplugged = await page.evaluate(() => {
+    (handVideo!.srcObject as MediaStream).getVideoTracks()[0].dispatchEvent(new Event('ended'));
+    return [document.getElementById('toast')!.textContent, fx.cam];
+  });
+  expect(unplugged).toEqual(['摄像头已断开，手势已关闭', 'off']);
   await page.evaluate(async () => {
-    setCamMode('off');
     const start = startGestureControl();
     setCamMode('off');
     await start;

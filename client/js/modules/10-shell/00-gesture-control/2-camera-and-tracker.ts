@@ -82,8 +82,11 @@ async function createHandTracker(): Promise<HandTracker> {
     if (hand) processHandFrame(hand);
     else onHandLost();
   });
-  await tracker.initialize();
-  for (const file of files.values()) URL.revokeObjectURL(file);
+  try {
+    await tracker.initialize();
+  } finally {
+    for (const file of files.values()) URL.revokeObjectURL(file);
+  }
   return tracker;
 }
 
