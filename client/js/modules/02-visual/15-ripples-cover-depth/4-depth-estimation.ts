@@ -45,9 +45,14 @@ function queueAIDepthForCover(
   scheduleVisualApply(run, force ? 240 : 1800, force ? 1200 : 3000);
 }
 
-/** For when the user switches the model on. */
+/** For when the user switches the model on: earlier failures no longer count. */
+function estimateShownCoverDepth() {
+  aiDepthFailUntil = 0;
+  aiDepthFailureTold = false;
+  queueAIDepthForCurrentCover(true);
+}
+
 function queueAIDepthForCurrentCover(force?: boolean) {
-  if (force) aiDepthFailureTold = false;
   const cover = coverTex.image;
   const map = coverEdgeTex.image;
   // A depth that is still fading out belongs to the neutral map, which has nothing to merge into.

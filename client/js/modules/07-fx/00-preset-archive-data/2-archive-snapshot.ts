@@ -205,10 +205,7 @@ function applyFxArchiveSnapshot(snapshot: unknown): boolean {
   setParticleLyricsSilently(fx.particleLyrics);
   if (fx.backCover) createBackCoverLayer();
   else destroyBackCoverLayer();
-  if (fx.aiDepth) {
-    aiDepthFailUntil = 0;
-    queueAIDepthForCurrentCover(true);
-  }
+  if (fx.aiDepth) estimateShownCoverDepth();
   setShelfMode(fx.shelf);
   if (fx.shelf === 'side') setShelfPinnedOpen(fx.shelfPinnedOpen, true, false);
   shelfManager?.rebuild?.(true);

@@ -29,6 +29,7 @@ const FX_SWITCHES: Partial<Record<FxSwitchKey, FxSwitch>> = {
   cinema: { notices: ['已开启电影镜头', '已关闭电影镜头'] },
   bloom: { notices: ['溢光已开启', '溢光已关闭'] },
   edge: { notices: ['已开启轮廓高亮', '已关闭轮廓高亮'] },
+  aiDepth: { apply: on => void (on && estimateShownCoverDepth()) },
   floatLayer: { apply: on => (on ? createFloatLayer() : destroyFloatLayer()) },
   desktopLyrics: { notices: ['桌面歌词已开启', '桌面歌词已关闭'], apply: () => applyDesktopLyricsState(true) },
   desktopLyricsClickThrough: {
@@ -101,7 +102,7 @@ function toggleFx(key: FxSwitchKey): void {
 /** Brings the switch in line with its setting. */
 function showFxSwitch(key: FxSwitchKey): void {
   const isOn = FX_SWITCHES[key]?.isOn ?? Boolean;
-  const id = key === 'floatLayer' ? 't-float' : `t-${key}`;
+  const id = { floatLayer: 't-float', aiDepth: 't-aidepth' }[key as string] ?? `t-${key}`;
   document.getElementById(id)?.classList.toggle('on', isOn(fx[key]));
 }
 
