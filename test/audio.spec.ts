@@ -1,37 +1,17 @@
 import { expect, test } from '@playwright/test';
 import type { Page } from '@playwright/test';
 import { openPlayer } from './player';
+import { toneFile } from './tones';
 
 // Loads a tone as the current song, as a track start leaves it: the element carries the song's marks.
-async function loadTone(page: Page, { seconds = 8, provider = 'netease' } = {}) {
-  await page.evaluate(
-    ({ seconds, provider }) => {
-      const rate = 22050;
-      const wav = new DataView(new ArrayBuffer(44 + seconds * rate * 2));
-      const text = (at: number, value: string) =>
-        [...value].forEach((char, i) => wav.setUint8(at + i, char.charCodeAt(0)));
-      text(0, 'RIFF');
-      wav.setUint32(4, wav.byteLength - 8, true);
-      text(8, 'WAVEfmt ');
-      wav.setUint32(16, 16, true);
-      wav.setUint16(20, 1, true);
-      wav.setUint16(22, 1, true);
-      wav.setUint32(24, rate, true);
-      wav.setUint32(28, rate * 2, true);
-      wav.setUint16(32, 2, true);
-      wav.setUint16(34, 16, true);
-      text(36, 'data');
-      wav.setUint32(40, seconds * rate * 2, true);
-      for (let i = 0; i < seconds * rate; i++) {
-        wav.setInt16(44 + i * 2, 12000 * Math.sin((i / rate) * 440 * 2 * Math.PI), true);
-      }
-      playQueue = [{ id: 7, name: '音', artist: '甲', provider }];
-      currentIdx = 0;
-      audio = new Audio(URL.createObjectURL(new Blob([wav], { type: 'audio/wav' })));
-      audio.__vorlaneQueueItemKey = queueItemKey(playQueue[0]);
-    },
-    { seconds, provider },
-  );
+async function loadTone(page: Page) {
+  const address = `data:audio/wav;base64,${toneFile(8, { pitch: 440 }).toString('base64')}`;
+  await page.evaluate(address => {
+    playQueue = [{ id: 7, name: '音', artist: '甲' }];
+    currentIdx = 0;
+    audio = new Audio(address);
+    audio.__vorlaneQueueItemKey = queueItemKey(playQueue[0]);
+  }, address);
 }
 
 test('a press sounds at once, pauses after a fade, and the analysers hear it', async ({ page }) => {

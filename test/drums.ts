@@ -1,22 +1,14 @@
 import type { Page } from '@playwright/test';
+import { waveHead } from './tones';
+
+const rate = 22050;
 
 // Drum hits at these times, as the address of a sound file in the page.
 export const hitsFile = (page: Page, times: number[], seconds: number) =>
   page.evaluate(
-    ({ times, seconds }) => {
-      const rate = 22050;
+    ({ head, times, seconds, rate }) => {
       const file = new DataView(new ArrayBuffer(44 + seconds * rate * 2));
-      const text = (at: number, word: string) => [...word].forEach((c, i) => file.setUint8(at + i, c.charCodeAt(0)));
-      text(0, 'RIFF');
-      file.setUint32(4, file.byteLength - 8, true);
-      text(8, 'WAVEfmt ');
-      file.setUint32(16, 16, true);
-      file.setUint32(20, 0x10001, true); // uncompressed, one channel
-      file.setUint32(24, rate, true);
-      file.setUint32(28, rate * 2, true);
-      file.setUint32(32, 0x100002, true); // two bytes a sample
-      text(36, 'data');
-      file.setUint32(40, seconds * rate * 2, true);
+      new Uint8Array(file.buffer).set(head);
       for (const time of times) {
         const start = Math.round(time * rate);
         for (let i = 0; i < 5000 && start + i < seconds * rate; i++) {
@@ -26,7 +18,7 @@ export const hitsFile = (page: Page, times: number[], seconds: number) =>
       }
       return URL.createObjectURL(new Blob([file.buffer], { type: 'audio/wav' }));
     },
-    { times, seconds },
+    { head: [...waveHead(seconds * rate, rate, 2)], times, seconds, rate },
   );
 
 export const every = (step: number, from: number, until: number) =>

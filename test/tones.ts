@@ -1,26 +1,25 @@
 import type { Page, Route } from '@playwright/test';
 
+// The first 44 bytes of a wav file with one channel.
+export function waveHead(samples: number, rate: number, sampleBytes: number) {
+  const head = Buffer.from('RIFF    WAVEfmt                     data    ');
+  head.writeUInt32LE(36 + samples * sampleBytes, 4);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt32LE(0x10001, 20); // uncompressed, one channel
+  head.writeUInt32LE(rate, 24);
+  head.writeUInt32LE(rate * sampleBytes, 28);
+  head.writeUInt16LE(sampleBytes, 32);
+  head.writeUInt16LE(8 * sampleBytes, 34);
+  head.writeUInt32LE(samples * sampleBytes, 40);
+  return head;
+}
+
 // A wav file with a tone and then silence, as a song that fades into nothing has.
 export function toneFile(seconds: number, { silentSeconds = 0, pitch = 330 } = {}) {
   const rate = 8000;
-  const length = (seconds + silentSeconds) * rate;
-  const file = new DataView(new ArrayBuffer(44 + length));
-  const text = (at: number, word: string) => [...word].forEach((c, i) => file.setUint8(at + i, c.charCodeAt(0)));
-  text(0, 'RIFF');
-  file.setUint32(4, 36 + length, true);
-  text(8, 'WAVEfmt ');
-  file.setUint32(16, 16, true);
-  file.setUint32(20, 0x10001, true); // uncompressed, one channel
-  file.setUint32(24, rate, true);
-  file.setUint32(28, rate, true);
-  file.setUint32(32, 0x80001, true); // eight bits a sample
-  text(36, 'data');
-  file.setUint32(40, length, true);
-  for (let i = 0; i < length; i++) {
-    const level = i < seconds * rate ? 60 * Math.sin((i / rate) * 2 * Math.PI * pitch) : 0;
-    file.setUint8(44 + i, 128 + level);
-  }
-  return Buffer.from(file.buffer);
+  const samples = Buffer.alloc((seconds + silentSeconds) * rate, 128);
+  for (let i = 0; i < seconds * rate; i++) samples[i] += 60 * Math.sin((i / rate) * 2 * Math.PI * pitch);
+  return Buffer.concat([waveHead(samples.length, rate, 1), samples]);
 }
 
 // Answers as a server of media does: with the part that was asked for.
