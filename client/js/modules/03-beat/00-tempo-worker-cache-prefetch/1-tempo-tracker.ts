@@ -65,7 +65,7 @@ async function mixToMono(buffer: AudioBuffer, superseded: () => boolean): Promis
   const channels = Array.from({ length: numberOfChannels }, (_, i) => buffer.getChannelData(i));
   const share = 1 / Math.max(1, numberOfChannels);
   const mono = new Float32Array(length);
-  const chunk = Math.max(4096, Math.floor(sampleRate * 0.7));
+  const chunk = 8 * sampleRate;
   let stepStart = 0;
   for (let start = 0; start < length; start += chunk) {
     const end = Math.min(length, start + chunk);

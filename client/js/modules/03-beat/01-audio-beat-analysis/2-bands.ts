@@ -41,7 +41,7 @@ async function workInSlices(
   wanted: () => boolean,
   work: (from: number, to: number) => void,
 ): Promise<boolean> {
-  let stepStart = 0;
+  let stepStart = performance.now();
   for (let from = 0; from < end; from += size) {
     work(from, Math.min(end, from + size));
     if (performance.now() - stepStart < BEAT_ANALYSIS_STEP_MS) continue;
@@ -59,19 +59,15 @@ async function measureBeatBands(
   superseded: () => boolean,
 ): Promise<BeatBands | null> {
   const frameSize = Math.floor(track.sampleRate * 0.01);
+  const renders = BEAT_BAND_FILTERS.map(([highpass, lowpass]) => renderBeatBand(track, highpass, lowpass));
+  const sounds = await Promise.all(renders);
   const measured: BeatBand[] = [];
-  // Two at a time: that leaves the other processors to the player.
-  for (const pair of [BEAT_BAND_FILTERS.slice(0, 2), BEAT_BAND_FILTERS.slice(2)]) {
-    const sounds = await Promise.all(pair.map(([highpass, lowpass]) => renderBeatBand(track, highpass, lowpass)));
-    await yieldToIdle(beatAnalysisYieldMs(options, 110, 620));
-    for (const sound of sounds) {
-      const band = superseded() ? null : await measureBeatBand(sound, frameSize, superseded);
-      if (!band) return null;
-      measured.push(band);
-      await yieldToIdle(beatAnalysisYieldMs(options, 90, 520));
-    }
+  for (const sound of sounds) {
+    await yieldToIdle(beatAnalysisYieldMs(options, 90, 520));
+    const band = superseded() ? null : await measureBeatBand(sound, frameSize, superseded);
+    if (!band) return null;
+    measured.push(band);
   }
-  if (superseded()) return null;
   const [low, body, vocal, snap] = measured;
   const frameSec = frameSize / track.sampleRate;
   return { low, body, vocal, snap, frames: low.levels.length, frameSec, duration: track.duration };
@@ -104,7 +100,7 @@ async function measureBeatBand(
   const frames = Math.floor(sound.length / frameSize);
   const levels = new Float32Array(frames);
   const measure = (from: number, to: number) => measureFrames(sound, frameSize, levels.subarray(from, to), from);
-  if (!(await workInSlices(frames, 520, () => !superseded(), measure))) return null;
+  if (!(await workInSlices(frames, 2000, () => !superseded(), measure))) return null;
   const rises = levels.map((level, frame) => (frame ? Math.max(0, level - levels[frame - 1]) : 0));
   return {
     levels,

@@ -12,7 +12,7 @@ const ONSET_CONTEXT = 50;
 async function findLowOnsets({ low, frames }: BeatBands, superseded: () => boolean): Promise<LowOnset[] | null> {
   const onsets: LowOnset[] = [];
   const search = (from: number, to: number) => addLowOnsets(onsets, low.rises, Math.max(ONSET_CONTEXT, from), to);
-  return (await workInSlices(frames - 5, 900, () => !superseded(), search)) ? onsets : null;
+  return (await workInSlices(frames - 5, 4000, () => !superseded(), search)) ? onsets : null;
 }
 
 /** Adds the onsets among the frames from `start` to before `end`. */
