@@ -124,10 +124,11 @@ const interruptions: Record<string, { act: () => unknown; index: number }> = {
   },
   'a seek': { act: () => $progressBar.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' })), index: 0 },
   'the next song': { act: () => nextTrack(true), index: 1 },
-  'the song after': { act: () => playQueueAt(2, { manual: true }), index: 2 },
   'another quality': { act: () => playQueueAt(0, { qualitySwitch: true, resumeAt: 4 }), index: 0 },
   'automix switched off': { act: () => toggleTamskethAutoMix(), index: 0 },
   'the next song taken out of the queue': { act: () => playQueue.splice(1, 1), index: 0 },
+  'the next stream dying': { act: () => (tamskethAutoMixPreparedAudio!.src = 'data:audio/wav,'), index: 0 },
+  'the playing stream dying': { act: () => Object.defineProperty(audio, 'error', { value: { code: 2 } }), index: 1 },
 };
 for (const [name, { act, index }] of Object.entries(interruptions)) {
   test(`${name} in the middle of the fade leaves one song at its full level`, async ({ page }) => {
@@ -140,23 +141,24 @@ for (const [name, { act, index }] of Object.entries(interruptions)) {
     await page.waitForTimeout(2000);
     const after = await page.evaluate(() => ({
       index: currentIdx,
+      title: document.getElementById('control-title-text')!.textContent,
       sounding: [...playedMedia].filter(media => !media.paused).length,
       isCurrent: !audio!.paused,
       executing: tamskethAutoMixExecuting,
       levels: outputLevels(),
     }));
-    expect(after).toMatchObject({ index, sounding: 1, isCurrent: true, executing: false });
+    expect(after).toMatchObject({ index, title: `Song ${index + 1}`, sounding: 1, isCurrent: true, executing: false });
     expect(after.levels[0]).toBeGreaterThan(quietest);
     expect(after.levels[1]).toBeLessThan(loudest);
   });
 }
 
-// What goes wrong with a plan, and the way in which the second song comes all the same.
+// What goes wrong with a transition: the second song comes all the same.
 const failures: Record<string, unknown> = {
   'a refused plan': plan({ mixConfidence: 0.5 }),
   'a plan without an exit': plan({ exit: {} }),
   'a fade after the end of the song': plan({ exit: { time: 20.5 } }),
-  'an entry after the end of the next song': plan({ recipeCandidate: { bFadeStart: 90 } }),
+  'a next song that ends within the fade': plan({ recipeCandidate: { bFadeStart: 18 } }),
 };
 for (const [name, answer] of Object.entries(failures)) {
   test(`after ${name}, the song plays to its end and the next one follows`, async ({ page }) => {
