@@ -85,7 +85,7 @@ test('the console holds every control once, in its group', async ({ page }) => {
   const warnings: string[] = [];
   page.on('console', message => message.type() === 'warning' && warnings.push(message.text()));
   await openConsole(page);
-  expect(warnings.filter(text => text.includes('[FxConsole]'))).toEqual(['[FxConsole] residual controls: 3']);
+  expect(warnings.filter(text => text.includes('[FxConsole]'))).toEqual(['[FxConsole] residual controls: 2']);
   const found = await page.evaluate(() => {
     organizeFxPanel();
     const placed = FX_CONSOLE_LAYOUT.flatMap(tab => tab.groups.flatMap(group => group.items)).length;
@@ -97,7 +97,7 @@ test('the console holds every control once, in its group', async ({ page }) => {
   });
   expect(found).toEqual({
     placed: 183,
-    strays: ['24 30 60', '壁纸透明度', 'AI 封面景深'],
+    strays: ['24 30 60', '壁纸透明度'],
     open: [1, 1, 1, 1, 1, 1],
     children: ['fx-head', 'fx-console-toolbar', 'fx-tab-page active', ...Array(5).fill('fx-tab-page')],
     unnamed: 0,
