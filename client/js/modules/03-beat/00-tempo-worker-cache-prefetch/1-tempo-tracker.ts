@@ -65,17 +65,12 @@ async function mixToMono(buffer: AudioBuffer, superseded: () => boolean): Promis
   const channels = Array.from({ length: numberOfChannels }, (_, i) => buffer.getChannelData(i));
   const share = 1 / Math.max(1, numberOfChannels);
   const mono = new Float32Array(length);
-  const chunk = 8 * sampleRate;
-  let stepStart = 0;
-  for (let start = 0; start < length; start += chunk) {
-    const end = Math.min(length, start + chunk);
-    for (const channel of channels) addScaled(mono, channel, share, start, end);
-    if (performance.now() - stepStart < BEAT_ANALYSIS_STEP_MS) continue;
-    await yieldToIdle(document.hidden ? 10 : 60);
-    if (superseded()) return null;
-    stepStart = performance.now();
-  }
-  return mono;
+  const mix = (from: number, to: number) => {
+    for (const channel of channels) addScaled(mono, channel, share, from, to);
+  };
+  // Short ones: the tracker takes longest of all, and can't begin before.
+  const rest = () => yieldToIdle(10);
+  return (await workInSlices(length, 8 * sampleRate, () => !superseded(), mix, rest)) ? mono : null;
 }
 
 /** Apart from the waits around it: a loop that an await has broken off starts again in slow code. */

@@ -40,14 +40,19 @@ async function workInSlices(
   size: number,
   wanted: () => boolean,
   work: (from: number, to: number) => void,
+  rest = yieldToPaint,
 ): Promise<boolean> {
+  let stepMs = BEAT_ANALYSIS_STEP_MS;
   let stepStart = performance.now();
   for (let from = 0; from < end; from += size) {
     work(from, Math.min(end, from + size));
-    if (performance.now() - stepStart < BEAT_ANALYSIS_STEP_MS) continue;
-    await yieldToPaint();
+    const now = performance.now();
+    if (now - stepStart < stepMs) continue;
+    await rest();
     if (!wanted()) return false;
     stepStart = performance.now();
+    // Where frames take long anyway, nobody notices a longer step.
+    stepMs = Math.max(BEAT_ANALYSIS_STEP_MS, (stepStart - now) / 8);
   }
   return true;
 }
@@ -61,16 +66,20 @@ async function measureBeatBands(
   const frameSize = Math.floor(track.sampleRate * 0.01);
   const renders = BEAT_BAND_FILTERS.map(([highpass, lowpass]) => renderBeatBand(track, highpass, lowpass));
   const sounds = await Promise.all(renders);
-  const measured: BeatBand[] = [];
-  for (const sound of sounds) {
-    await yieldToIdle(beatAnalysisYieldMs(options, 90, 520));
-    const band = superseded() ? null : await measureBeatBand(sound, frameSize, superseded);
-    if (!band) return null;
-    measured.push(band);
-  }
-  const [low, body, vocal, snap] = measured;
-  const frameSec = frameSize / track.sampleRate;
-  return { low, body, vocal, snap, frames: low.levels.length, frameSec, duration: track.duration };
+  await yieldToIdle(beatAnalysisYieldMs(options, 110, 620));
+  const wanted = () => !superseded();
+  if (!wanted()) return null;
+
+  const frames = Math.floor(sounds[0].length / frameSize);
+  const levels = sounds.map(() => new Float32Array(frames));
+  const measure = (from: number, to: number) =>
+    sounds.forEach((sound, i) => measureFrames(sound, frameSize, levels[i].subarray(from, to), from));
+  const bands: BeatBand[] = [];
+  const describe = (i: number) => bands.push(describeBeatBand(levels[i]));
+  if (!(await workInSlices(frames, 500, wanted, measure))) return null;
+  if (!(await workInSlices(levels.length, 1, wanted, describe))) return null;
+  const [low, body, vocal, snap] = bands;
+  return { low, body, vocal, snap, frames, frameSec: frameSize / track.sampleRate, duration: track.duration };
 }
 
 /** The renderer works on a thread of its own. */
@@ -92,15 +101,7 @@ async function renderBeatBand(track: AudioBuffer, highpassHz: number, lowpassHz:
   return (await context.startRendering()).getChannelData(0);
 }
 
-async function measureBeatBand(
-  sound: Float32Array,
-  frameSize: number,
-  superseded: () => boolean,
-): Promise<BeatBand | null> {
-  const frames = Math.floor(sound.length / frameSize);
-  const levels = new Float32Array(frames);
-  const measure = (from: number, to: number) => measureFrames(sound, frameSize, levels.subarray(from, to), from);
-  if (!(await workInSlices(frames, 2000, () => !superseded(), measure))) return null;
+function describeBeatBand(levels: Float32Array): BeatBand {
   const rises = levels.map((level, frame) => (frame ? Math.max(0, level - levels[frame - 1]) : 0));
   return {
     levels,
