@@ -79,6 +79,8 @@ test('the free camera flies level in speed, brakes to a stop and goes home the s
 });
 
 test('the keys fly the free camera, and leave typing and the other shortcuts alone', async ({ page }) => {
+  // A headless browser hangs when it's asked for the pointer.
+  await page.addInitScript(() => void (Element.prototype.requestPointerLock = () => new Promise(() => {})));
   await openPlayer(page);
   await page.evaluate(() => {
     document.body.classList.remove('splash-active');
@@ -112,25 +114,34 @@ test('the keys fly the free camera, and leave typing and the other shortcuts alo
   for (const key of ['k', ']', 'PageUp', 'Space']) await keyboard.press(key);
   expect((await state()).calls).toEqual(['视角回正', '镜头已回正', 'next', 'prev', 'play']);
 
-  await keyboard.down('r');
-  await keyboard.down('r');
-  await keyboard.up('r');
-  await keyboard.down('w');
-  await keyboard.down('Space');
+  const send = (type: 'keydown' | 'keyup', code: string, repeat = false) =>
+    page.evaluate(
+      ([type, code, repeat]) => {
+        const key = code === 'Space' ? ' ' : code.at(-1)!.toLowerCase();
+        const event = new KeyboardEvent(type, { code, key, repeat, bubbles: true, cancelable: true });
+        document.activeElement!.dispatchEvent(event);
+      },
+      [type, code, repeat] as const,
+    );
+  await send('keydown', 'KeyR');
+  await send('keydown', 'KeyR', true);
+  await send('keyup', 'KeyR');
+  await send('keydown', 'KeyW');
+  await send('keydown', 'Space');
   expect(await state()).toMatchObject({
     flying: true,
     held: ['KeyW', 'Space'],
     calls: [expect.stringMatching('自由镜头: WASD')],
   });
   // Released in a text field.
-  await page.focus('#typed');
-  await keyboard.up('w');
+  await page.evaluate(() => document.getElementById('typed')!.focus());
+  await send('keyup', 'KeyW');
   expect((await state()).held).toEqual(['Space']);
   await page.evaluate(() => dispatchEvent(new Event('blur')));
   expect((await state()).held).toEqual([]);
 
   await page.evaluate(() => document.getElementById('typed')!.blur());
-  await keyboard.press('k');
+  await send('keydown', 'KeyK');
   expect(await state()).toMatchObject({ flying: false, calls: ['自由镜头正在平滑回正'] });
 });
 

@@ -14,6 +14,7 @@ async function openShelf(page: Page, { playlists = 30, mode = 'side' as ShelfMod
       document.getElementById('empty-home')?.remove();
       document.body.classList.remove('splash-active', 'empty-home-active');
       emptyHomeActive = false;
+      homeSuppressed = true;
       // What is on its way of the account's own playlists no longer counts.
       playlistCatalogSyncState = { ...playlistCatalogSyncState, token: playlistCatalogSyncState.token + 1 };
       userPlaylists = Array.from({ length: playlists }, (_, i) => ({

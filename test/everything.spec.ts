@@ -1,0 +1,113 @@
+import { expect, test } from '@playwright/test';
+import { openPlayer } from './player';
+
+// What a press would leave the page by, or wait for an answer that nobody gives.
+function stayOnPage() {
+  window.open = () => null;
+  window.confirm = () => true;
+  window.prompt = () => null;
+  document.addEventListener(
+    'click',
+    event => {
+      const target = event.target as HTMLElement;
+      if (target.matches('input[type=file], input[type=color], a[href]:not([href^="#"])')) event.preventDefault();
+    },
+    true,
+  );
+}
+
+// Opens screen after screen and presses whatever can be seen, once of each kind; what a press opens counts as well.
+// Gives the kinds.
+async function pressEverything() {
+  const screens = [
+    goHome,
+    showImmersiveControls,
+    () => togglePlaylistPanel(true),
+    () => toggleFxPanel(true),
+    toggleMiniQueue,
+    toggleQualityPanel,
+    toggleVolumePanel,
+    openAudioOutputWorkflowPanel,
+    openUploadPanel,
+    () => openTrackDetailModal('song'),
+    () => openTrackDetailModal('artist'),
+    openCustomLyricModal,
+    openCollectModalForCurrent,
+    openHotkeySettings,
+    () => showLoginModal(),
+    openUpdatePanel,
+    () => openHomePlatformRecommendations(),
+    openWallpaperEngineLibrary,
+    () => startVisualGuide({ manual: true }),
+  ];
+  const settled = () => new Promise(done => setTimeout(done, 60));
+  const pressed = new Set<string>();
+
+  // Its id, or what it looks like and does.
+  const kindOf = (element: HTMLElement) =>
+    element.id || `${element.className} ${element.getAttribute('onclick') ?? ''}`.replace(/\d+|active|busy/g, '');
+  // What leads elsewhere is pressed after the rest, and what closes or hides a screen last.
+  const rankOf = (element: HTMLElement) =>
+    /close|cancel|back|dismiss|skip|immersive|diy|minimi/i.test(kindOf(element))
+      ? 2
+      : /tab|mode|provider|head/.test(kindOf(element))
+        ? 1
+        : 0;
+  const nextTarget = () =>
+    [...document.querySelectorAll<HTMLElement>('button, [role=button], [role=tab], [onclick], input, select')]
+      .filter(
+        element =>
+          !pressed.has(kindOf(element)) &&
+          !element.matches(':disabled') &&
+          element.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
+      )
+      .sort((a, b) => rankOf(a) - rankOf(b))[0];
+  const press = (target: HTMLElement) => {
+    if (target instanceof HTMLInputElement && target.type === 'range') target.value = target.max;
+    else if (target instanceof HTMLSelectElement) target.selectedIndex = target.options.length - 1;
+    else return target.click();
+    target.dispatchEvent(new Event('input', { bubbles: true }));
+    target.dispatchEvent(new Event('change', { bubbles: true }));
+  };
+
+  for (const open of screens) {
+    // A press may close the screen before all of it was pressed, so it's opened until nothing new is there.
+    for (let reached = -1; reached < pressed.size;) {
+      reached = pressed.size;
+      open();
+      await settled();
+      for (let target = nextTarget(); target; target = nextTarget()) {
+        pressed.add(kindOf(target));
+        console.debug('pressed', kindOf(target));
+        press(target);
+        await settled();
+      }
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true }));
+      await settled();
+    }
+  }
+  return [...pressed];
+}
+
+for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host=desktop', phone: '?host=android' })) {
+  test(`every button can be pressed: ${name}`, async ({ page }) => {
+    test.slow();
+    const errors: string[] = [];
+    let last = '';
+    page.on('pageerror', error => errors.push(`${last}: ${error.stack}`));
+    page.on('console', message => {
+      if (message.text().startsWith('pressed')) last = message.text();
+      if (message.type() === 'error') errors.push(`${last}: ${message.text()}`);
+    });
+    await page.addInitScript(stayOnPage);
+    await openPlayer(page, { query, storage: { 'vorlane-diy-player-mode-v1': '1' } });
+    await page.evaluate(async () => {
+      const reply = await (await fetch('/api/search?keywords=海')).json();
+      replaceQueue(reply.songs);
+      await playQueueAt(0);
+    });
+    const pressed = await page.evaluate(pressEverything);
+    expect(errors).toEqual([]);
+    expect(pressed.length).toBeGreaterThan(120);
+  });
+}
