@@ -53,7 +53,7 @@ function applyState(next?: LyricsPayload | null) {
     setPointerCapture(false);
   }
   // The same words sung again are a new line, too.
-  const startsOver = displayedProgress > 0.9 && state.progress < 0.2;
+  const startsOver = state.playing && displayedProgress > 0.9 && state.progress < 0.2;
   if (state.text !== lastText || startsOver) {
     lastText = state.text;
     startLine(lastText);

@@ -94,16 +94,19 @@ function fitScroll(lineWidth: number, clearWidth: number, edge: number, size: nu
   const room = edge - fade;
   const tail = Math.max(58, Math.min(1.18 * edge, 1.08 * size));
   const centredTail = lineWidth > 1.28 * clearWidth ? Math.max(0, lineWidth / 2 - 0.18 * clearWidth) : 0;
-  const limit = travel ? Math.max(travel / 2 + tail, centredTail, travel - 2 * room) : 0;
+  const limit = travel ? Math.max(travel / 2 + tail, centredTail) : 0;
   scrollState.limit = limit;
   scrollState.overflow = 2 * limit;
   // The style sheet centres the line, whatever its width.
   const start = scrollState.needed ? travel / 2 - clamp((travel - limit) / 2, 0, room) : 0;
+  // On the way to the limit, a very long line moves by more than the offset, so that its last word is seen, too.
+  const reach = scrollState.needed ? Math.max(1, (travel - 2 * room) / limit) : 1;
 
   if (!scrollState.needed) scrollState.offset = scrollState.holdUntil = 0;
   else if (!(Math.abs(scrollState.offset) <= limit + 8)) restartScroll();
   setRootVar('--lyric-mask-edge-width', `${fade}px`);
   setRootVar('--lyric-start-x', `${start.toFixed(2)}px`);
+  setRootVar('--lyric-reach', reach.toFixed(4));
   writeScroll();
 }
 
