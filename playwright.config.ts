@@ -6,7 +6,7 @@ const port = Number(process.env.TEST_PORT ?? 4187);
 export default defineConfig({
   testDir: 'test',
   fullyParallel: true,
-  workers: 4,
+  workers: 6,
   // A busy machine takes its time, to open the page and to show what a test waits for.
   timeout: 120_000,
   expect: { timeout: 20_000 },
