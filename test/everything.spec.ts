@@ -100,6 +100,12 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
       if (message.type() === 'error') errors.push(`${last}: ${message.text()}`);
     });
     await page.addInitScript(stayOnPage);
+    // The other tests' backend keeps its accounts, playlists and likes.
+    await page.route('**/api/**', route =>
+      route.request().method() === 'GET' && !/log(in|out)/.test(route.request().url().replace('/login/status', ''))
+        ? route.fallback()
+        : route.fulfill({ json: { ok: true } }),
+    );
     await openPlayer(page, { query, storage: { 'vorlane-diy-player-mode-v1': '1' } });
     await page.evaluate(async () => {
       const reply = await (await fetch('/api/search?keywords=海')).json();
