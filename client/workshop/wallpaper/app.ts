@@ -1,6 +1,6 @@
 // The wallpaper: holds the settings, works out the theme to show, and lays the player card over the terrain.
 import { audioAnalyzer } from './analyser';
-import { PlayerCard, type Media } from './card';
+import { PlayerCard } from './card';
 import { startSettings, type Delivery } from './settings';
 import { TerrainScene } from './terrain';
 import { buildCustomTheme, CUSTOM_THEME, hexColor, terrainThemes, ThemeCycle, type TerrainTheme } from './themes';
@@ -45,7 +45,7 @@ export class WallpaperApp {
   private cycle = new ThemeCycle();
 
   private card: PlayerCard | null = null;
-  private media: Media = {
+  private media: WorkshopMediaState = {
     title: '',
     artist: '',
     thumbnail: '',
@@ -150,7 +150,7 @@ export class WallpaperApp {
     return !!(this.media.title || this.media.artist || this.media.thumbnail);
   }
 
-  setMedia(reported: Media) {
+  setMedia(reported: WorkshopMediaState) {
     const { title, artist, thumbnail, primaryColor, textColor, isPlaying, position, duration } = reported;
     const before = this.media;
     const playedSong = before.isPlaying && this.hasMedia;

@@ -1,20 +1,6 @@
 // The player card: cover, title, artist and progress of the song that plays, floating over the terrain.
 import type { Settings } from './settings';
 
-/** What's playing, as the page reports it. */
-export interface Media {
-  title: string;
-  artist: string;
-  /** The cover's address. */
-  thumbnail: string;
-  primaryColor: string;
-  textColor: string;
-  isPlaying: boolean;
-  /** Seconds, as the duration. */
-  position: number;
-  duration: number;
-}
-
 /** Pixels. */
 const controllerSizePresets = {
   small: { width: 300, cover: 76, padding: 14, gap: 12, title: 14, artist: 11, progressHeight: 4, timeText: 9.5 },
@@ -89,7 +75,7 @@ export class PlayerCard {
     if (layout !== this.layout) this.element.style.cssText = this.layout = layout;
   }
 
-  showSong(media: Media, withCover: boolean) {
+  showSong(media: WorkshopMediaState, withCover: boolean) {
     showText(this.title, media.title);
     showText(this.artist, media.artist);
     this.progress.hidden = !(media.duration > 0);

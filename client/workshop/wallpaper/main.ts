@@ -1,14 +1,13 @@
 // The wallpaper's entry: mounts it, and gives the page what it feeds it through.
 import { audioAnalyzer } from './analyser';
 import { WallpaperApp } from './app';
-import type { Media } from './card';
 import type { Delivery } from './settings';
 import './wallpaper.css';
 
 /** What the page may offer. Opened alone, the wallpaper does without. */
 interface WallpaperPage {
   wallpaperRegisterAudioListener?(listener: (samples: number[]) => void): void;
-  __mediaState?: Media & { _callbacks: ((media: Media) => void)[] };
+  __mediaState?: WorkshopMediaState & { _callbacks: ((media: WorkshopMediaState) => void)[] };
   wallpaperReady?(): void;
 }
 const page: WallpaperPage = window;
