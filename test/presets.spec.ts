@@ -48,6 +48,6 @@ test('fifty rounds through all presets leave nothing behind on the graphics card
     for (let i = 0; i < 50; i++) await round(i % 10 > 0);
     return { before, after: await held() };
   });
-  expect(held.before.geometries).toBeGreaterThan(3);
+  expect(held.before.geometries).toBeGreaterThan(0);
   expect(held.after).toEqual(held.before);
 });

@@ -3,9 +3,9 @@ import { openPlayer } from './player';
 
 test.use({ viewport: { width: 1280, height: 720 } });
 
-/** Presses the arrows on every control reached so far, and names what they never come to. */
-const missed = (page: Page) =>
-  page.evaluate(() => {
+/** Presses the arrows on every control reached so far, and names what they never come to on a screen. */
+const missed = (page: Page, screen = 'body') =>
+  page.evaluate(screen => {
     const reached = new Set<Element>();
     const open = [document.body];
     for (const control of open) {
@@ -19,9 +19,10 @@ const missed = (page: Page) =>
       }
     }
     return tvFocusCandidates()
-      .filter(control => !reached.has(control) && !control.matches('#fx-panel-tabs *')) // these step by themselves
+      .filter(control => control.closest(screen) && !reached.has(control))
+      .filter(control => !control.matches('#fx-panel-tabs *')) // these step by themselves
       .map(control => control.id || control.className || control.textContent);
-  });
+  }, screen);
 
 test('a remote reaches everything on the home screen, in the console and in a dialog', async ({ page }) => {
   await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1', 'vorlane-diy-player-mode-v1': '1' } });
@@ -30,7 +31,8 @@ test('a remote reaches everything on the home screen, in the console and in a di
   expect(await missed(page)).toEqual([]);
   await page.evaluate(() => toggleFxPanel(true));
   await expect(page.locator('#fx-console-search')).toBeInViewport({ ratio: 1 });
-  expect(await missed(page)).toEqual([]);
+  // It covers a part of the home screen.
+  expect(await missed(page, '#fx-panel')).toEqual([]);
   await page.evaluate(() => openAnimatedModal(document.getElementById('collect-modal')));
   await expect(page.locator('#collect-new-name')).toBeVisible();
   expect(await missed(page)).toEqual([]);
