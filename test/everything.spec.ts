@@ -62,6 +62,11 @@ async function pressEverything() {
           element.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
       )
       .sort((a, b) => rankOf(a) - rankOf(b))[0];
+  // What has just been opened may still be fading in.
+  const findTarget = async () => {
+    for (let tries = 0; tries < 10 && !nextTarget(); tries++) await settled();
+    return nextTarget();
+  };
   const press = (target: HTMLElement) => {
     if (target instanceof HTMLInputElement && target.type === 'range') target.value = target.max;
     else if (target instanceof HTMLSelectElement) target.selectedIndex = target.options.length - 1;
@@ -76,7 +81,7 @@ async function pressEverything() {
       reached = pressed.size;
       open();
       await settled();
-      for (let target = nextTarget(); target; target = nextTarget()) {
+      for (let target = await findTarget(); target; target = await findTarget()) {
         pressed.add(kindOf(target));
         console.debug('pressed', kindOf(target));
         press(target);
