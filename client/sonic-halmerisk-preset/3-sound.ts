@@ -31,7 +31,7 @@ function soundLevel(value: unknown): number {
 }
 
 /** Writes the levels, all 0..1, into `out`. */
-function readVorlaneAudio(raw: any, out: TerrainAudio): TerrainAudio {
+function readVorlaneAudio(raw: any, out = {} as TerrainAudio): TerrainAudio {
   raw ??= {};
   const detailed = raw.sonicDetailed || (raw.subBass ?? raw.lowMid ?? raw.highMid) != null;
   const bass = soundLevel(raw.bass);

@@ -220,17 +220,17 @@ function syncTerrainUniforms(layer: TerrainLayer, settings: TerrainSettings, dt:
   ground.uAir.value = levels[7];
   ground.uEnergy.value = clamp01(audio.energy * (0.25 + (0.75 * responseSum) / responses.length / 50));
   ground.uAmplitude.value = groundAmplitude(groundLevel(settings, 'sonicGroundAmplitude'));
-  syncTerrainTheme(ground, settings, dt);
+  const theme = currentGroundTheme(settings);
+  syncTerrainTheme(ground, theme, settings, dt);
   syncRippleUniforms(layer.ripples, ground.uRipples.value, time);
 
   const blocks = layer.floatingBlocks.material.uniforms as TerrainUniforms & { uPulse: { value: number } };
-  syncTerrainTheme(blocks, settings, dt);
+  syncTerrainTheme(blocks, theme, settings, dt);
   blocks.uTime.value = time;
   blocks.uPulse.value = floatingPulse;
 
-  const { warmCore, ripple } = groundTheme;
-  layer.meteors.material.color.lerpColors(warmCore, GROUND_WHITE, 0.7);
-  layer.trails.material.color.copy(ripple);
+  layer.meteors.material.color.lerpColors(theme.warmCore, GROUND_WHITE, 0.7);
+  layer.trails.material.color.copy(theme.ripple);
 }
 
 /** Seconds of a step, or a usual frame's where none are known. */
@@ -243,9 +243,8 @@ function groundAmplitude(level: number): number {
   return level <= 50 ? level / 50 : 1 + 14 * ((level - 50) / 50) ** 2;
 }
 
-function syncTerrainTheme(uniforms: TerrainUniforms, settings: TerrainSettings, dt: number): void {
+function syncTerrainTheme(uniforms: TerrainUniforms, theme: GroundTheme, settings: TerrainSettings, dt: number): void {
   const { levels, audio } = sonicTerrain;
-  const theme = currentGroundTheme(settings);
   const ease = clamp01(3 * terrainStep(dt));
   uniforms.uBaseColor1.value.lerp(theme.base1, ease);
   uniforms.uFogColor.value.lerp(theme.base1, ease);
