@@ -13,7 +13,7 @@ function cssColorToHex(value: unknown, fallback = ''): string {
   const text = String(value ?? '').trim();
   if (/^#([0-9a-f]{3}){1,2}$/i.test(text)) return normalizeHex(text);
   const number = String.raw`\s*(\d+\.?\d*|\.\d+)\s*`;
-  const rgb = new RegExp(`^rgba?\\(${number},${number},${number}[,)]`, 'i').exec(text);
+  const rgb = new RegExp(`^rgba?\\(${number},${number},${number}`, 'i').exec(text);
   return rgb ? rgbToHexColor(Number(rgb[1]), Number(rgb[2]), Number(rgb[3])) : fallback;
 }
 

@@ -55,10 +55,10 @@ function shapeWorkshopAudioValue(value: number, position: number, stats: Worksho
   return clampRange(shaped, 0, WORKSHOP_AUDIO_TARGET_MAX_SAMPLE);
 }
 
-function buildAudioSamples(bands: WorkshopBands = {}): WorkshopAudioFrame {
-  const level = (value?: number) => (Number.isFinite(value) ? value! : 0);
-  const beat = Math.max(level(bands.beat), level(bands.kickEnvelope), level(bands.triggerPulse));
-  const bassDrive = Math.max(level(bands.subBass), level(bands.bass));
+function buildAudioSamples(bands?: WorkshopBands | null): WorkshopAudioFrame {
+  const level = (band: keyof WorkshopBands) => finiteOr(Number(bands?.[band]), 0);
+  const beat = Math.max(level('beat'), level('kickEnvelope'), level('triggerPulse'));
+  const bassDrive = Math.max(level('subBass'), level('bass'));
   const lift = WORKSHOP_AUDIO_LOW_LIFT * beat + 0.022 * bassDrive;
   const inputGain = workshopSetting('sonicWorkshopInputGain', 82, 40, 100) / 100;
   const gain = inputGain * (workshopIsPlaying() ? 1 : WORKSHOP_AUDIO_PAUSED_GAIN);

@@ -165,11 +165,14 @@ function pushMedia(force = false): void {
 
 function workshopMediaChanged(): boolean {
   const { mediaSources } = sonicWorkshop;
-  const changed = noteValue(mediaSources, 0, sonicWorkshopCurrentSong());
-  const paused = noteValue(mediaSources, 1, workshopIsPlaying());
-  const recoloured = noteValue(mediaSources, 2, stageLyrics.coverPalette || stageLyrics.palette);
-  const moved = noteValue(mediaSources, 3, Math.floor(2 * (audio?.currentTime || 0)));
-  return changed || paused || recoloured || moved;
+  const song = sonicWorkshopCurrentSong();
+  const changed = noteValue(mediaSources, 0, song);
+  const renamed = noteValue(mediaSources, 1, song?.name);
+  const measured = noteValue(mediaSources, 2, workshopDuration(song));
+  const paused = noteValue(mediaSources, 3, workshopIsPlaying());
+  const recoloured = noteValue(mediaSources, 4, stageLyrics.coverPalette || stageLyrics.palette);
+  const moved = noteValue(mediaSources, 5, Math.floor(2 * (audio?.currentTime || 0)));
+  return changed || renamed || measured || paused || recoloured || moved;
 }
 
 function pushAudio(force: boolean, bands?: WorkshopBands): void {
