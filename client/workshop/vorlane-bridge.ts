@@ -131,7 +131,9 @@ function wallpaperReady(): void {
   propertyReady = true;
   applyDefaultProperties();
   __notifyMediaChange();
-  parent.postMessage({ type: WORKSHOP_READY_MESSAGE }, location.origin);
+  try {
+    parent.postMessage({ type: WORKSHOP_READY_MESSAGE }, location.origin);
+  } catch {} // opened from a file, the page has no origin that can be named
 }
 
 /** Takes over the properties that are given, and fades to their theme. */

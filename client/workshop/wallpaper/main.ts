@@ -13,11 +13,6 @@ interface WallpaperPage {
 const page: WallpaperPage = window;
 
 const app = new WallpaperApp(document.getElementById('root')!);
-if (page.__mediaState) {
-  app.setMedia(page.__mediaState);
-  page.__mediaState._callbacks.push(media => app.setMedia(media));
-}
-page.wallpaperRegisterAudioListener?.(samples => audioAnalyzer.setWallpaperAudioData(samples));
 Object.assign(window, {
   wallpaperPropertyListener: {
     applyUserProperties: (delivery: Delivery) => app.applyWallpaperProperties(delivery),
@@ -26,4 +21,9 @@ Object.assign(window, {
     },
   },
 });
+if (page.__mediaState) {
+  app.setMedia(page.__mediaState);
+  page.__mediaState._callbacks.push(media => app.setMedia(media));
+}
+page.wallpaperRegisterAudioListener?.(samples => audioAnalyzer.setWallpaperAudioData(samples));
 page.wallpaperReady?.();
