@@ -103,4 +103,13 @@ test('the arrows go to the nearest control, and each key does one thing', async 
   await page.locator('#start').click();
   expect(await walk('ArrowRight', 'Space', 'Enter', 'ArrowRight')).toBe('start start start straight');
   expect(await page.evaluate(() => (window as any).pressed)).toEqual(['start', 'nextTrack', 'togglePlay', 'start']);
+
+  // Who comes by Tab has all of a slider's arrows, and a remote gets out of it again.
+  await page.evaluate(() => {
+    (document.getElementById('field') as HTMLInputElement).type = 'range';
+    document.getElementById('hardly')!.focus();
+  });
+  expect(await walk('Tab', 'ArrowDown')).toBe('field field');
+  await page.evaluate(() => document.getElementById('start')!.focus());
+  expect(await walk('ArrowUp', 'ArrowDown')).toBe('field start');
 });

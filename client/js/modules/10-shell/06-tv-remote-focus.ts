@@ -8,8 +8,11 @@ const TV_FOCUS_LEAST_STEP_PX = 4;
 
 type ArrowKey = 'ArrowLeft' | 'ArrowRight' | 'ArrowUp' | 'ArrowDown';
 
-/** The mouse was pressed last: arrows then mean song and volume, until Tab, Enter or a remote's Back. */
-var mouseLeadsFocus = false;
+/**
+ * What the user moves with. After a press of the mouse, arrows mean song and volume. Who came by Tab has all of a field's
+ * arrows, while a remote must get out of the field again.
+ */
+var focusLeader: 'mouse' | 'tab' | 'remote' = 'tab';
 
 // ---- Where the focus can go ----
 
@@ -67,6 +70,7 @@ function moveTvFocus(key: ArrowKey): boolean {
   // A dialog with a single button has the focus itself at first.
   if (!nearest && !focused && tvFocusLayer()) nearest = current;
   if (!nearest) return false;
+  focusLeader = 'remote';
   nearest.focus({ preventScroll: true });
   nearest.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   return true;
@@ -74,8 +78,9 @@ function moveTvFocus(key: ArrowKey): boolean {
 
 // ---- The keys ----
 
-/** Whether a control uses this arrow itself. Up and down leave what has no use for them, or a remote would be caught. */
+/** Whether a control uses this arrow itself. For a remote, up and down leave what has no use for them. */
 function keepsArrowKey(element: Element | null, key: ArrowKey): boolean {
+  if (focusLeader !== 'remote' && isTypingTarget(element)) return true;
   if (!element || element.matches('input[type="color"]')) return false;
   const sideways = key === 'ArrowLeft' || key === 'ArrowRight';
   if (element.matches('input[type="range"], select, #progress-bar, #fx-panel-tabs [role="tab"]')) return sideways;
@@ -87,12 +92,13 @@ function handleTvRemoteKey(e: KeyboardEvent): void {
   const { key, target } = e;
   if (e.defaultPrevented || e.altKey || e.ctrlKey || e.metaKey || hotkeyCaptureState || freeCamera.active) return;
   const focused = target instanceof Element && target !== document.body ? target : document.activeElement;
-  if (key === 'Tab' || key === 'Enter' || key === 'GoBack' || key === 'BrowserBack') mouseLeadsFocus = false;
+  if (key === 'Tab') focusLeader = 'tab';
+  if (key === 'Enter' || key === 'GoBack' || key === 'BrowserBack') focusLeader = 'remote';
   let used = false;
   if (key === 'Enter' || key === ' ') used = pressByTvRemote(e, focused);
   else if (key === 'GoBack' || key === 'BrowserBack') used = leaveLayerByBackKey();
   else if (key === 'ArrowLeft' || key === 'ArrowRight' || key === 'ArrowUp' || key === 'ArrowDown') {
-    used = !mouseLeadsFocus && !keepsArrowKey(focused, key) && moveTvFocus(key);
+    used = focusLeader !== 'mouse' && !keepsArrowKey(focused, key) && moveTvFocus(key);
   }
   if (!used) return;
   e.preventDefault();
@@ -127,7 +133,9 @@ function focusFirstTvCandidate(): void {
 function installVorlaneTvRemoteFocus(): void {
   document.documentElement.classList.add('vorlane-tv-focus-ready');
   window.addEventListener('keydown', handleTvRemoteKey, true);
-  const followMouse = (e: MouseEvent) => (mouseLeadsFocus = !(e.target as Element).closest?.('#splash'));
+  const followMouse = ({ target }: MouseEvent) => {
+    if (!(target as Element).closest?.('#splash')) focusLeader = 'mouse';
+  };
   window.addEventListener('mouseup', followMouse, true);
   setTimeout(focusFirstTvCandidate, 1400);
 }
