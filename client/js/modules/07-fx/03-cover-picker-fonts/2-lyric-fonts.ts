@@ -53,9 +53,7 @@ function makeLyricFontButton({ id, name }: CustomLyricFontRecord): HTMLElement {
   button.style.fontFamily = lyricFontStackForKey(key);
   button.onclick = () => setLyricFont(key);
   button.innerHTML = `${escHtml(name)}<span class="font-remove" role="button" tabindex="0" title="删除字体">×</span>`;
-  const remove = button.querySelector<HTMLElement>('.font-remove')!;
-  remove.onclick = event => removeCustomLyricFont(event, id);
-  remove.onkeydown = pressRoleButtonByKey;
+  button.querySelector<HTMLElement>('.font-remove')!.onclick = event => removeCustomLyricFont(event, id);
   return button;
 }
 

@@ -4,21 +4,8 @@
 /** Whether the focused element was reached by keyboard: Space then presses it, while after a click it pauses. */
 var focusFromKeyboard = false;
 
-/** Enter and Space press what says that it's a button without being one. */
-function pressRoleButtonByKey(e: KeyboardEvent): void {
-  const target = e.target as HTMLElement;
-  const presses = e.key === 'Enter' || (e.key === ' ' && focusFromKeyboard);
-  if (!presses || e.defaultPrevented || target.getAttribute('role') !== 'button') return;
-  e.preventDefault();
-  e.stopPropagation();
-  if (!e.repeat) target.click();
-}
-
 function handleShortcutKey(e: KeyboardEvent): void {
   if (isTypingTarget(e.target)) return;
-  pressRoleButtonByKey(e);
-  const focused = e.target as HTMLElement;
-  if (e.code === 'Space' && focusFromKeyboard && focused.matches('button, a[href], [role="button"]')) return;
   if (handleConfiguredLocalHotkey(e) || shouldSuppressDefaultConfiguredHotkey(e)) return;
   switch (e.code) {
     case 'Space':
