@@ -55,7 +55,7 @@ function drawIdleGuideFrame(): void {
   idleGuideLastFrameAt = now;
   const value = tickShelfHoverCue(dt);
   const show = shouldShowShelfHoverCue(value);
-  setIdleGuideVisible(show, false);
+  setIdleGuideVisible(show);
   ctx.clearRect(0, 0, idleGuideW, idleGuideH);
   if (show) {
     ctx.globalCompositeOperation = 'lighter';
@@ -65,7 +65,7 @@ function drawIdleGuideFrame(): void {
   scheduleIdleGuideFrame(show ? 0 : SHELF_CUE_POLL_MS);
 }
 
-function setIdleGuideVisible(show: boolean, interactive: boolean): void {
+function setIdleGuideVisible(show: boolean, interactive = false): void {
   const { classList } = document.body;
   classList.toggle('idle-guide-on', show);
   classList.toggle('idle-guide-interactive', interactive);

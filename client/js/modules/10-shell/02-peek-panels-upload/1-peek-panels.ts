@@ -262,7 +262,7 @@ function isFullscreenPlaylistFocusHeld(x: number, y: number): boolean {
 
 /** In fullscreen the pointer at the very edge still means the open panel. */
 function isFullscreenPlaylistQueueFocusLockedAtEdge(e?: { clientX?: number; clientY?: number } | null): boolean {
-  return isFullscreenPlaylistFocusHeld(e?.clientX ?? 0, e?.clientY ?? shelfHoverCue?.y ?? innerHeight / 2);
+  return isFullscreenPlaylistFocusHeld(e?.clientX ?? 0, e?.clientY ?? (shelfHoverCue.y || innerHeight / 2));
 }
 
 // ---- The rules, on every pointer move ----
