@@ -55,8 +55,8 @@ function drawIdleGuideFrame(): void {
   idleGuideLastFrameAt = now;
   const value = tickShelfHoverCue(dt);
   const show = shouldShowShelfHoverCue(value);
+  if (show || idleGuideVisible) ctx.clearRect(0, 0, idleGuideW, idleGuideH);
   setIdleGuideVisible(show);
-  ctx.clearRect(0, 0, idleGuideW, idleGuideH);
   if (show) {
     ctx.globalCompositeOperation = 'lighter';
     drawShelfGuideCue(ctx, (now - idleGuideStartedAt) / 1000, value);

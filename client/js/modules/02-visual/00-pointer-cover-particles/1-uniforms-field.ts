@@ -16,6 +16,14 @@ interface Ripple {
   str: number;
 }
 
+/**
+ * The context of a canvas that becomes a texture or is read again. The processor draws it: the graphics card would do so
+ * between two frames of the scene, and where it's slow, page and picture wait for it, up to seconds.
+ */
+function textureContext(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
+  return canvas.getContext('2d', { willReadFrequently: true })!;
+}
+
 /** The soft round sprite of every point layer. */
 var dotTexture = makeDotTexture();
 /** The grid of the cover's particles; made anew when its resolution changes. */
@@ -111,7 +119,7 @@ var uniforms = {
 function makeDotTexture() {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 64;
-  const ctx = canvas.getContext('2d')!;
+  const ctx = textureContext(canvas);
   const glow = ctx.createRadialGradient(32, 32, 0, 32, 32, 31);
   glow.addColorStop(0, 'rgba(255,255,255,0.96)');
   glow.addColorStop(0.42, 'rgba(255,255,255,0.78)');
@@ -125,7 +133,7 @@ function makeDotTexture() {
 function makeCoverTexture(color: string) {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 4;
-  const ctx = canvas.getContext('2d')!;
+  const ctx = textureContext(canvas);
   ctx.fillStyle = color;
   ctx.fillRect(0, 0, 4, 4);
   return makeCanvasTexture(canvas);

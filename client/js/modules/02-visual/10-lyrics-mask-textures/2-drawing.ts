@@ -16,7 +16,7 @@ var lyricSoftLayer = makeLyricCanvas(1, 1);
 
 /** The context of a new canvas, set up for text that is centred on its anchor. */
 function makeLyricCanvas(width: number, height: number): CanvasRenderingContext2D {
-  const ctx = document.createElement('canvas').getContext('2d')!;
+  const ctx = textureContext(document.createElement('canvas'));
   sizeLyricCanvas(ctx, width, height);
   return ctx;
 }

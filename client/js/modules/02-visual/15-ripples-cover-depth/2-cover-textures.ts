@@ -98,7 +98,7 @@ function keepPreviousCover() {
   copy.width = Math.max(1, Math.round(width * scale));
   copy.height = Math.max(1, Math.round(height * scale));
   try {
-    copy.getContext('2d')!.drawImage(shown, 0, 0, copy.width, copy.height);
+    textureContext(copy).drawImage(shown, 0, 0, copy.width, copy.height);
   } catch {
     return; // The fade starts from an older cover.
   }
@@ -120,7 +120,7 @@ function neutralCoverEdgeCanvas(size?: number): HTMLCanvasElement {
   if (neutralCoverEdgeCanvasCache?.width === side) return neutralCoverEdgeCanvasCache;
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = side;
-  const ctx = canvas.getContext('2d')!;
+  const ctx = textureContext(canvas);
   ctx.fillStyle = 'rgb(128, 0, 0)';
   ctx.fillRect(0, 0, side, side);
   neutralCoverEdgeCanvasCache = canvas;

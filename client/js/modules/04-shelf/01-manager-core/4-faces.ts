@@ -65,7 +65,7 @@ function makeShelfPlane(
   const canvas = document.createElement('canvas');
   canvas.width = canvasWidth;
   canvas.height = canvasHeight;
-  const ctx = canvas.getContext('2d')!;
+  const ctx = textureContext(canvas);
   const texture = new THREE.CanvasTexture(canvas);
   texture.minFilter = texture.magFilter = THREE.LinearFilter;
   texture.generateMipmaps = false;
