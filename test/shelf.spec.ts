@@ -76,13 +76,16 @@ test('cards are leafed through with the wheel, the keys and clicks', async ({ pa
   await expect.poll(center).toBe(1);
   await page.mouse.wheel(0, 3000);
   await expect.poll(center).toBe(2);
+  // So it comes with Shift held.
+  await page.mouse.wheel(100, 0);
+  await expect.poll(center).toBe(3);
   await page.keyboard.press(']');
   await page.keyboard.press('PageDown');
   await page.keyboard.press('[');
-  expect(await center()).toBe(3);
-  await settle(page);
-  await clickFace(page, 'card', 4, 0.2, 0.2);
   expect(await center()).toBe(4);
+  await settle(page);
+  await clickFace(page, 'card', 5, 0.2, 0.2);
+  expect(await center()).toBe(5);
 });
 
 // Answers for the songs of playlists: `total` of them in pages of 48, each page as `change` makes it.
@@ -201,10 +204,12 @@ test('a page that fails is asked for again with the next scroll, not with every 
 
 test('a list without songs says why, and a late answer reaches no other list', async ({ page }) => {
   let answer: object = { tracks: [] };
+  let answerLate = () => {};
+  const late = new Promise<void>(resolve => (answerLate = resolve));
   await openShelf(page);
   await page.route('**/api/qq/playlist/tracks?*', async route => {
     const slow = route.request().url().includes('id=p1');
-    if (slow) await new Promise(resolve => setTimeout(resolve, 400));
+    if (slow) await late;
     await route.fulfill({ json: slow ? { tracks: [{ id: 1, name: 'late' }] } : answer });
   });
   const shown = () =>
@@ -214,14 +219,17 @@ test('a list without songs says why, and a late answer reaches no other list', a
         .getRows()
         .map(row => row.song.name),
     );
-  const open = (index: number) => page.evaluate(index => shelfManager.openContent(index), index);
-  await open(0);
+  await page.evaluate(() => shelfManager.openContent(0));
   await expect.poll(shown).toEqual(['歌单为空']);
   answer = { error: 'EXPIRED', tracks: [] };
-  await open(1);
-  await open(0);
+  await page.evaluate(() => {
+    const list = shelfManager.getContentList()!;
+    (window as any).lateList = list.open('qq:p1', '', shelfManager.getCards()[1]);
+    shelfManager.openContent(0);
+  });
   await expect.poll(shown).toEqual(['歌单加载失败']);
-  await page.waitForTimeout(700);
+  answerLate();
+  await page.evaluate(() => (window as any).lateList);
   expect(await shown()).toEqual(['歌单加载失败']);
 });
 
@@ -253,7 +261,6 @@ test('a programme of a podcast collection plays with its list as the queue', asy
     const list = shelfManager.getContentList()!;
     while (list.getRows().length < 3) await new Promise(resolve => setTimeout(resolve, 20));
     list.playRow(list.getRows()[1]);
-    await new Promise(resolve => setTimeout(resolve, 50));
     return { names: playQueue.map(({ name }) => name), currentIdx };
   });
   expect(queued).toEqual({ names: ['节目 1', '节目 2', '节目 3'], currentIdx: 1 });

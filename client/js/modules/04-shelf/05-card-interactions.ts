@@ -163,7 +163,8 @@ function leafShelfByWheel(e: WheelEvent): void {
   if (!shelfManager || shelfManager.getMode() === 'off' || shelfPlaybackSwitchGuardActive() || isPointerOverUi(e))
     return;
   markRenderInteraction('shelf-wheel', 900);
-  const step = e.deltaY > 0 ? 1 : -1;
+  // With Shift held, browsers turn the wheel sideways.
+  const step = (e.deltaY || e.deltaX) > 0 ? 1 : -1;
   if (shelfManager.hasOpenContent()) {
     if (!isPointerOverContentList(e)) return;
     takeWheel(e);
