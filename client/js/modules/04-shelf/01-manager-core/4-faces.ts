@@ -39,7 +39,7 @@ interface ShelfFaceHit<T> {
 // Faces on each side of the middle one.
 const SHELF_VISIBLE_RADIUS = 5;
 const SHELF_MAX_RENDER = 2 * SHELF_VISIBLE_RADIUS + 1;
-// How far the middle may fall behind a fast spin: faces further from the target aren't in the scene.
+// How far the middle may fall behind in a spin: faces further from the target aren't in the scene.
 const SHELF_MAX_LAG = 2.6;
 const SHELF_PAINTS_PER_FRAME = 2;
 // Steps that follow each other like this are a spin, and it has ended when none has come for a moment.
@@ -117,7 +117,6 @@ function moveShelfFaces<T extends ShelfFace>(
     const face = live.get(index) ?? free.shift();
     if (face && face.index !== index) {
       face.index = index;
-      face.fxPulse = 0;
       face.drawKey = '';
     }
     if (face) rebind(face, index);
@@ -130,6 +129,7 @@ function moveShelfFaces<T extends ShelfFace>(
 function easeShelfCenter(value: number, target: number, share: number): number {
   const eased = value + (target - value) * share;
   if (Math.abs(target - eased) < 0.001) return target;
+  if (!isShelfSpinning()) return eased;
   return clampRange(eased, target - SHELF_MAX_LAG, target + SHELF_MAX_LAG);
 }
 
