@@ -60,8 +60,9 @@ function scheduleQueuedCardBuild(start: number, end: number): void {
       if (built && performance.now() - startedAt >= SHELF_BUILD_STEP_MS) break;
       const card = buildShelfCard(job.next++);
       shelfRack.cards.push(card);
-      placeShelfCard(card);
+      dimShelfCard(card);
       drawShelfCard(card);
+      placeShelfCard(card);
       warmTextureUpload(card.texture);
     }
     if (job.next <= end) scheduleAnalysisTask(step, 180);
@@ -87,19 +88,9 @@ function cardDrawSignature({ item, isCenter, selected, dofBucket, coverShare }: 
   const { accent, bgOpacity } = settings;
   const pulse = isCenter ? Math.round(6 * (bass + 0.85 * beatPulse)) : 0;
   const { type, title, sub, tag, playlistId, podcastKey, queueIndex, cover } = item;
-  const content = [
-    type,
-    title,
-    sub,
-    tag,
-    playlistId,
-    podcastKey,
-    queueIndex,
-    cover,
-    shelfCoverState(cover),
-    coverShare,
-  ];
-  return [...content, Number(isCenter), Number(selected), dofBucket, pulse, accent, bgOpacity, resolution].join('|');
+  const content = [type, title, sub, tag, playlistId, podcastKey, queueIndex, cover, shelfCoverState(cover)];
+  const look = [Number(isCenter), Number(selected), dofBucket, pulse, accent, bgOpacity, resolution, coverShare];
+  return [...content, ...look].join('|');
 }
 
 /** Paints the card's face, unless it shows just that already. */

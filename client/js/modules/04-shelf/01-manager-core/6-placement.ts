@@ -148,16 +148,20 @@ function placeShelfCard(card: ShelfCard): void {
 
   if (isShelfCoverFading(card)) card.stale = true;
 
-  const dim = clamp01((a - 0.45) / 3.2);
-  const dimStep = Math.round(5 * dim);
-  if (dimStep !== card.dofBucket) {
-    card.dofBucket = dimStep;
-    card.dofBlur = dim;
-    card.stale = true;
-  }
+  dimShelfCard(card);
   if (shelfRack.mode === 'stage') placeStageCard(card, d, a);
   else placeSideCard(card, d, a);
   setShelfCardCenter(card, a < 0.5);
+}
+
+/** The further from the middle, the darker is what is painted on a card. */
+function dimShelfCard(card: ShelfCard): void {
+  const dim = clamp01((Math.abs(card.index - shelfRack.centerSmooth) - 0.45) / 3.2);
+  const step = Math.round(5 * dim);
+  if (step === card.dofBucket) return;
+  card.dofBucket = step;
+  card.dofBlur = dim;
+  card.stale = true;
 }
 
 function setShelfCardCenter(card: ShelfCard, isCenter: boolean): void {

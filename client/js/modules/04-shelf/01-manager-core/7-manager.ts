@@ -37,12 +37,15 @@ function rebuildShelf(asyncCards = false): void {
   } else if (rack.centerTarget > last) {
     rack.centerTarget = rack.centerSmooth = last;
   }
-  if (rack.selectedIdx > last) rack.selectedIdx = -1;
+  if (rack.selectedIdx >= rack.items.length) rack.selectedIdx = -1;
   syncRenderedWindow(true, asyncCards);
-  // Placed first, since distance dims them. Who leaves the cards time gets them painted in the frames that follow.
+  // Who leaves the cards time gets them painted in the frames that follow.
+  if (!asyncCards) {
+    rack.cards.forEach(dimShelfCard);
+    rack.cards.forEach(drawShelfCard);
+  }
   readShelfFrame();
   rack.cards.forEach(placeShelfCard);
-  if (!asyncCards) rack.cards.forEach(drawShelfCard);
   if (rack.mode !== 'stage') disposeStageExtras();
   else if (!rack.sparks) createStageExtras();
 }
