@@ -94,7 +94,6 @@ function closeContentList(): void {
 
 function animateContentListAway(group: THREE.Group, planes: ShelfPlane[]): void {
   const dispose = () => {
-    gsap?.killTweensOf(group.userData);
     group.removeFromParent();
     planes.forEach(disposeShelfPlane);
   };
@@ -102,10 +101,10 @@ function animateContentListAway(group: THREE.Group, planes: ShelfPlane[]): void 
     dispose();
     return;
   }
-  const { closeDuration: duration, intro, scale } = shelfLook.layout.detail;
+  const { closeDuration: duration, intro } = shelfLook.layout.detail;
   const { x, y, z } = group.position;
   const ease = 'power2.in';
-  gsap.killTweensOf([group.position, group.scale]);
+  gsap.killTweensOf([group.position, group.scale, group.userData]);
   gsap.to(group.scale, { x: 0.965, y: 0.965, z: 0.965, duration, ease });
   gsap.to(group.position, { x: x + 0.18 * intro, y: y - 0.02 * intro, z: z - 0.1 * intro, duration, ease });
   const materials = planes.map(({ mesh }) => mesh.material);
