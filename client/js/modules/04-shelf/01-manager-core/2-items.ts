@@ -115,7 +115,7 @@ function shelfCardAction({ type, playlistId, podcastKey, title, queueIndex }: Sh
 // ---- Panes ----
 
 function playlistPaneField({ shelfPane, shelf_pane }: PlaylistRecord): ShelfPane | '' {
-  const pane = shelfPane ?? shelf_pane;
+  const pane = shelfPane || shelf_pane;
   return pane === 'mine' || pane === 'fav' ? pane : '';
 }
 
