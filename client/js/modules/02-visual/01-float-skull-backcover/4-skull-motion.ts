@@ -77,7 +77,7 @@ function updateSkullParticleLayer(dt: number): void {
 function placeSkull(skull: THREE.Points, dt: number, time: number): void {
   const besideShelf = isSkullShelfCompositionActive();
   const mix = clamp01(skullShelfCameraMix || (besideShelf ? 1 : 0));
-  const drift = skullBreathOffset(time, besideShelf);
+  const drift = skullBreathOffset(time, besideShelf, skullDrift);
   const { position, rotation } = skull;
   const base = SKULL_MODEL_BASE_POSITION;
   position.x = easeSkullValue(position.x, SKULL_SHELF_POSITION.x * mix + drift.x, dt, 4.2);
@@ -94,13 +94,13 @@ function placeSkull(skull: THREE.Points, dt: number, time: number): void {
   rotation.z = easeSkullValue(rotation.z, 0, dt, 6);
 }
 
-/** The slow drift at a time of the visual clock, as one record that the next call overwrites. */
-function skullBreathOffset(t: number, shelfComposition: boolean): { x: number; y: number; z: number } {
+/** The slow drift at a time of the visual clock. Frames hand in the record that it's written to. */
+function skullBreathOffset(t: number, shelfComposition: boolean, drift = { x: 0, y: 0, z: 0 }) {
   const strength = shelfComposition ? 0.7 : 1;
-  skullDrift.x = strength * (0.028 * Math.sin(0.33 * t + 1.7) + 0.01 * Math.sin(0.61 * t + 0.4));
-  skullDrift.y = strength * (0.036 * Math.sin(0.38 * t + 0.2) + 0.012 * Math.sin(0.83 * t + 2.1));
-  skullDrift.z = strength * 0.026 * Math.sin(0.24 * t + 2.6);
-  return skullDrift;
+  drift.x = strength * (0.028 * Math.sin(0.33 * t + 1.7) + 0.01 * Math.sin(0.61 * t + 0.4));
+  drift.y = strength * (0.036 * Math.sin(0.38 * t + 0.2) + 0.012 * Math.sin(0.83 * t + 2.1));
+  drift.z = strength * 0.026 * Math.sin(0.24 * t + 2.6);
+  return drift;
 }
 
 /** Whether the skull shares the screen with the side shelf. */

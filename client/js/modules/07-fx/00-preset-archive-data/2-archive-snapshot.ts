@@ -216,7 +216,6 @@ function applyFxArchiveSnapshot(snapshot: unknown): boolean {
   applySavedLyricPaletteState();
   refreshCurrentLyricStyle();
   applyDesktopLyricsState(true);
-  pushDesktopLyricsState(true);
   applyWallpaperModeState(true);
   updateRenderPowerClasses();
   applyRendererPowerMode();

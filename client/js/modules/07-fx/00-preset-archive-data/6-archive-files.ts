@@ -55,7 +55,7 @@ function downloadUserFxArchive(name: string, text: string): void {
 // ---- In ----
 
 /** A new slot from a parsed file, which may also be a bare snapshot. Null for what isn't a record. */
-function normalizeImportedFxArchivePayload(payload: any, fileName: string): UserFxArchiveSlot | null {
+function normalizeImportedFxArchivePayload(payload: any, fileName = ''): UserFxArchiveSlot | null {
   const snapshot = normalizeFxArchiveSnapshot(payload?.snapshot || payload);
   if (!snapshot) return null;
   const baseName = fileName.replace(/^.*[\\/]/, '').replace(/\.json$/i, '');
@@ -69,7 +69,7 @@ function normalizeImportedFxArchivePayload(payload: any, fileName: string): User
 }
 
 /** Adds the archive of a share code or of a file's text. Returns whether there was one. */
-async function importUserFxArchiveText(text: string, fileName: string): Promise<boolean> {
+async function importUserFxArchiveText(text: string, fileName?: string): Promise<boolean> {
   if (looksLikeUserFxShareCode(text)) return importUserFxArchiveShareCodeText(text);
   let slot: UserFxArchiveSlot | null = null;
   try {
