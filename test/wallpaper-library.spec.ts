@@ -177,6 +177,11 @@ test('the library is searched, sorted, thinned out and grows while it’s scroll
   await expect(drawer.getByRole('heading')).toHaveText('潮汐');
   await expect(drawer).toContainText('已读取 2 项设置 · 检测到 1 项音频控制 · 每次加载自动静音 1 项');
   await expect(drawer.getByRole('button', { name: '创意工坊详情' })).toBeDisabled();
+  const isClearOfTitleBar = await drawer.getByRole('button', { name: '关闭项目设置' }).evaluate(close => {
+    const titleBar = document.getElementById('desktop-titlebar')!;
+    return close.getBoundingClientRect().top >= titleBar.getBoundingClientRect().bottom;
+  });
+  expect(isClearOfTitleBar).toBe(true);
   await page.keyboard.press('Escape');
   await expect(drawer).toBeHidden();
   await expect(cards(page).first()).toBeVisible();
