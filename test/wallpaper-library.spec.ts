@@ -247,6 +247,7 @@ test('folders come and go, and a host that fails never leaves the library waitin
     token: '',
   });
   await expect(page.locator('#wallpaper-engine-grid')).toContainText('没有识别到 Wallpaper Engine 项目');
+  await expect(folders).toHaveCount(0);
 });
 
 test('a video plays behind the player, rests while the window is away and is back after a restart', async ({

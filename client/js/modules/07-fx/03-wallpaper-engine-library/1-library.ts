@@ -303,6 +303,7 @@ async function loadWallpaperEngineLibrary(force?: boolean, showNotice?: boolean)
     wallpaperEngineProjects = [];
     wallpaperEngineLibrarySnapshot = null;
     wallpaperEngineMediaToken = '';
+    renderWallpaperEngineManualRoots();
     if (showNotice) showToast('Wallpaper Engine 识别失败');
   } finally {
     setWallpaperEngineLibraryBusy(false, failure);
