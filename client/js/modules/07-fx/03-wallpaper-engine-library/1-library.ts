@@ -256,8 +256,8 @@ function saveWallpaperEngineIdSet(key: string, ids: Set<string>): void {
 
 // ---- Projects and their addresses ----
 
-function wallpaperEngineProjectById(id: unknown): WallpaperEngineProject | undefined {
-  return wallpaperEngineProjects.find(project => project.id === String(id));
+function wallpaperEngineProjectById(id: unknown): WallpaperEngineProject | null {
+  return wallpaperEngineProjects.find(project => project.id === String(id)) ?? null;
 }
 
 /** Where the host serves a project's preview picture, or its own picture or video. */

@@ -192,7 +192,7 @@ function wallpaperEngineLayerReady(shown: WallpaperEngineShown, token: number): 
 
 /** Shows the project's preview instead, else the user's own background. A scene first gets its tries to recover. */
 function wallpaperEngineLayerFailed(
-  item: WallpaperEngineProject | undefined,
+  item: WallpaperEngineProject | null,
   attemptedKind: WallpaperEngineKind,
   token: number,
 ): void {
@@ -235,7 +235,7 @@ function giveUpWallpaperEngineScene(): Promise<unknown> {
 }
 
 async function retryWallpaperEngineHostRecovery(
-  item: WallpaperEngineProject | undefined,
+  item: WallpaperEngineProject | null,
   stopped: Promise<unknown>,
 ): Promise<void> {
   wallpaperEngineHostBoundsPreparing = true;

@@ -343,7 +343,7 @@ function wallpaperEnginePropertyMarkup(property: WallpaperEngineProjectProperty)
   </div>`;
 }
 
-function wallpaperEnginePropertyValueLabel({ value, options }: WallpaperEngineProjectProperty): string {
+function wallpaperEnginePropertyValueLabel({ value, options = [] }: WallpaperEngineProjectProperty): string {
   const option = options.find(option => String(option.value) === String(value));
   if (option) return option.label;
   if (typeof value === 'boolean') return value ? '开启' : '关闭';

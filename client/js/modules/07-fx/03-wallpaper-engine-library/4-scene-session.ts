@@ -246,7 +246,7 @@ function cancelWallpaperEngineFirstFrameWait(): void {
  *  or once it's clear that it can't play for now. */
 function requestWallpaperEngineVideoPlayback(
   video: HTMLVideoElement | null,
-  item: WallpaperEngineProject | undefined,
+  item: WallpaperEngineProject | null,
   kind: 'engine' | 'media',
   token: number,
   revealLayer: boolean,
@@ -277,7 +277,7 @@ function requestWallpaperEngineVideoPlayback(
 function handleWallpaperEngineVideoPlayFailure(
   error: unknown,
   video: HTMLVideoElement,
-  item: WallpaperEngineProject | undefined,
+  item: WallpaperEngineProject | null,
   kind: 'engine' | 'media',
   token: number,
   revealLayer: boolean,
@@ -354,8 +354,7 @@ function resetWallpaperEngineCaptureViewport(
   video = document.getElementById('wallpaper-engine-video') as HTMLVideoElement | null,
 ): void {
   wallpaperEngineCaptureViewportScaleX = wallpaperEngineCaptureViewportScaleY = 1;
-  video?.style.removeProperty('transform');
-  video?.style.removeProperty('transform-origin');
+  if (video) video.style.transform = video.style.transformOrigin = '';
   const layer = document.getElementById('wallpaper-engine-layer');
   delete layer?.dataset.captureScaleX;
   delete layer?.dataset.captureScaleY;
