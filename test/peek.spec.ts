@@ -69,8 +69,17 @@ test('the playlist panel leaves the control bar and its corner alone', async ({ 
   expect(await opensAt(95, 495)).toBe('');
 });
 
-test('a panel stays for whoever comes back in time, opened it with its button or pinned it', async ({ page }) => {
+test('a panel stays for whoever is there first, comes back in time, opened it with its button or pinned it', async ({
+  page,
+}) => {
   await openEdges(page);
+  for (const y of [560, 400, 300]) await page.mouse.move(1050, y);
+  await page.waitForTimeout(500);
+  expect(await peeking(page)).toBe('fx-panel');
+  expect(await page.evaluate(() => focusHover.wantType), 'the shelf behind it').toBe(null);
+  await page.mouse.move(550, 300);
+  await expect.poll(() => peeking(page)).toBe('');
+
   await page.evaluate(async () => {
     setPeek($playlistPanel, true, 'pl');
     setPeek($playlistPanel, false, 'pl');

@@ -267,6 +267,11 @@ function isFullscreenPlaylistQueueFocusLockedAtEdge(e?: { clientX?: number; clie
 
 // ---- The rules, on every pointer move ----
 
+/** Where a panel stands once open, wherever it's sliding now: the pointer may be there first. */
+function openPanelBox({ offsetLeft, offsetTop, offsetWidth, offsetHeight }: HTMLElement): DOMRect {
+  return new DOMRect(offsetLeft, offsetTop, offsetWidth, offsetHeight);
+}
+
 function updateSearchPeek(x: number, y: number): void {
   const peeking = $searchArea.classList.contains('peek');
   const wanted =
@@ -283,20 +288,23 @@ function updateSearchPeek(x: number, y: number): void {
   }
 }
 
-function updateFxPeek(x: number, y: number): void {
+/** Returns whether the pointer is at the console. */
+function updateFxPeek(x: number, y: number): boolean {
   const peeking = $fxPanel.classList.contains('peek');
-  if (diyPlayerMode && isInFxZone(x, y, peeking)) {
+  const held = diyPlayerMode && isInFxZone(x, y, peeking);
+  if (held) {
     if (!peeking || peekTimers.fx) setPeek($fxPanel, true, 'fx');
   } else if (peeking && !peekTimers.fx) {
     setPeek($fxPanel, false, 'fx');
   }
+  return held;
 }
 
 function isInFxZone(x: number, y: number, peeking: boolean): boolean {
   const button = $fxFab?.getBoundingClientRect() ?? new DOMRect(innerWidth, innerHeight, 0, 0);
   if (isNearBox(x, y, button, 18)) return true;
   if (!peeking) return false;
-  const panel = $fxPanel.getBoundingClientRect();
+  const panel = openPanelBox($fxPanel);
   if (isNearBox(x, y, panel, 24)) return true;
   // The way from one to the other.
   return x >= Math.min(panel.left, button.left) - 18 && y >= panel.bottom - 10 && y <= button.bottom + 18;
@@ -317,8 +325,7 @@ function updatePlaylistPeek(e: MouseEvent): boolean {
   let held = isInPlaylistTrigger(x, y, width, seamGuarded);
   const atSeam = seamGuarded && x < SECONDARY_PLAYLIST_SEAM_CLOSE_X;
   if (active) {
-    // Where the panel stands once open, wherever it's sliding now.
-    const box = new DOMRect(panel.offsetLeft, panel.offsetTop, panel.offsetWidth, panel.offsetHeight);
+    const box = openPanelBox(panel);
     const focusRight = box.right + (seamGuarded ? 30 : 42);
     // Between the edge and the panel.
     const inBridge =
@@ -335,8 +342,9 @@ function updatePlaylistPeek(e: MouseEvent): boolean {
   return held || isFullscreenPlaylistFocusHeld(x, y);
 }
 
-function chooseFocusZone(e: MouseEvent, atPlaylist: boolean): void {
-  const takesInput = !!shelfManager?.canInteract?.();
+function chooseFocusZone(e: MouseEvent, atPlaylist: boolean, atConsole: boolean): void {
+  // A console that's still sliding in doesn't cover the shelf yet, but the pointer means it.
+  const takesInput = !atConsole && !!shelfManager?.canInteract?.();
   if (atPlaylist) setFocusZone('queue', true);
   else if (isShelfContentOpen()) setFocusZone('shelf-detail');
   else if (takesInput && isSideShelfFocusHit(e)) setFocusZone('shelf-side');
@@ -362,11 +370,12 @@ function handlePeekPointerMove(e: MouseEvent): void {
   // chooses a colour beside it.
   const elsewhere = '.modal-mask, #color-lab-pop, #cover-color-pop';
   if (orbit.rotating || (e.target as Element | null)?.closest?.(elsewhere)) return;
+  let atConsole = false;
   if (immersiveMode) {
     updateControlsAutoHideFromPointer(x, y);
   } else {
     updateSearchPeek(x, y);
-    updateFxPeek(x, y);
+    atConsole = updateFxPeek(x, y);
   }
   const atPlaylist = updatePlaylistPeek(e);
   // A pin on a shelf that shows nothing would keep the control bar away.
@@ -374,7 +383,7 @@ function handlePeekPointerMove(e: MouseEvent): void {
     shelfPinnedOpen = false;
     fx.shelfPinnedOpen = false;
   }
-  chooseFocusZone(e, atPlaylist);
+  chooseFocusZone(e, atPlaylist, atConsole);
 }
 
 function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
