@@ -66,11 +66,14 @@ test('the menu offers what account and track allow', async ({ page }) => {
   expect(await page.evaluate(() => getProviderPlaybackQuality())).toBe('jymaster');
 });
 
-test('a choice is kept, and restarts the track that plays where it stands', async ({ page }) => {
+test('a choice is kept, and restarts the track that plays where it stands, with its way into the next', async ({ page }) => {
   await openPlayer(page);
   const starts = await page.evaluate(async () => {
     const starts: unknown[] = [];
-    Object.assign(window, { playQueueAt: async (...start: unknown[]) => starts.push(start) });
+    Object.assign(window, {
+      playQueueAt: async (...start: unknown[]) => starts.push(start),
+      scheduleTamskethAutoMixPrepare: (_: number, index: number) => starts.push(`automix from ${index}`),
+    });
     playQueue = [{ provider: 'qq', mid: 'm' }];
     currentIdx = 0;
     const element = Object.assign(new Audio('/x.mp3'), { preload: 'none' });
@@ -81,11 +84,13 @@ test('a choice is kept, and restarts the track that plays where it stands', asyn
     starts.push(document.getElementById('toast')!.textContent);
     Object.assign(element, { paused: false });
     setPlaybackQuality('flac');
+    await new Promise(done => setTimeout(done));
     return starts;
   });
   expect(starts).toEqual([
     '音质偏好: 320k MP3 · 下次播放生效',
     [0, { qualityOverride: 'lossless', qualitySwitch: true, resumeAt: 42, preserveHomeState: true }],
+    'automix from 0',
   ]);
   expect(await page.evaluate(key => JSON.parse(localStorage.getItem(key)!), STORE)).toEqual(defaults);
 });

@@ -332,12 +332,14 @@ async function applyPlaybackQualityToCurrentTrack(level?: string, provider?: str
   const position = audio!.currentTime;
   showToast(`正在切换音质: ${label}`);
   try {
-    await playQueueAt(currentIdx, {
+    const plays = await playQueueAt(currentIdx, {
       qualityOverride: quality,
       qualitySwitch: true,
       resumeAt: Number.isFinite(position) ? position : 0,
       preserveHomeState: true,
     });
+    // The restart has dropped the transition that automix had ready.
+    if (plays) scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, tamskethAutoMixPostSwitchDelay());
   } catch (error) {
     console.warn('[QualitySwitch]', error);
     showToast('音质切换失败，已保留偏好');
