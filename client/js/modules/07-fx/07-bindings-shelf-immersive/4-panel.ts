@@ -105,8 +105,8 @@ function bindFxPanelKeys(): void {
   if (!panel) return;
   panel.addEventListener('keydown', event => {
     const target = event.target as HTMLElement;
-    // The shortcuts leave a slider its keys.
-    if (event.key === 'Escape' && target.matches('input[type="range"]')) toggleFxPanel(false);
+    // The shortcuts leave sliders and colours their keys.
+    if (event.key === 'Escape' && target.matches('[type="range"], [type="color"]')) toggleFxPanel(false);
     if ((event.key !== 'Enter' && event.key !== ' ') || !target.matches('.fx-toggle')) return;
     event.preventDefault();
     event.stopPropagation();
