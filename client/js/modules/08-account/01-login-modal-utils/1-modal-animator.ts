@@ -4,14 +4,24 @@
 
 /** What had the focus before the dialog took it. */
 var modalOpeners = new WeakMap<HTMLElement, HTMLElement>();
+/** Dialogs that only fade out still: whatever lies behind them has its turn already. */
+var closingModals = new WeakSet<HTMLElement>();
 
 /** Shows a dialog and lets it take the focus. */
 function openAnimatedModal(mask?: HTMLElement | null) {
   if (!mask) return;
+  raiseModal(mask);
+  closingModals.delete(mask);
   mask.classList.add('show');
   if (typeof gsap === 'undefined') Object.assign(mask.style, { display: 'flex', visibility: 'visible', opacity: '1' });
   else fadeModalIn(mask);
   focusModal(mask);
+}
+
+// Dialogs lie over each other in the page's order. A song that needs an account can ask for it while any other is open.
+function raiseModal(mask: HTMLElement) {
+  const top = openModalLayer();
+  if (top && top.compareDocumentPosition(mask) & Node.DOCUMENT_POSITION_PRECEDING) top.after(mask);
 }
 
 function fadeModalIn(mask: HTMLElement) {
@@ -47,6 +57,7 @@ function closeAnimatedModal(mask?: HTMLElement | null, afterClose?: () => void) 
     afterClose?.();
     return;
   }
+  closingModals.add(mask);
   const panel = mask.querySelector<HTMLElement>('.modal');
   stopModalMotion(mask, panel);
   if (panel) {
@@ -98,7 +109,7 @@ function returnModalFocus(mask: HTMLElement): void {
 function openModalLayer(): HTMLElement | null {
   const prompt = document.querySelector<HTMLElement>('#cookie-export-prompt.show');
   const masks = [...document.querySelectorAll<HTMLElement>('.modal-mask.show')];
-  return prompt ?? masks.findLast(mask => mask.checkVisibility()) ?? null;
+  return prompt ?? masks.findLast(mask => !closingModals.has(mask) && mask.checkVisibility()) ?? null;
 }
 
 function keepTabInModal(event: KeyboardEvent): void {
@@ -124,9 +135,14 @@ function leaveFieldInModal(event: KeyboardEvent): void {
   if (layer?.contains(event.target as Node)) layer.querySelector<HTMLElement>('.modal')?.focus({ preventScroll: true });
 }
 
-/** Closes the dialog on top if its only ways out are its own controls, as "cancel" would. */
+/** Closes the dialog on top, as its "cancel" would. The login dialog counts only over another: alone, it goes with all. */
 function cancelModalOnTop(): boolean {
-  const cancels: Record<string, () => void> = {
+  const openCount = document.querySelectorAll('.modal-mask.show').length;
+  const cancels: Record<string, (() => void) | false> = {
+    'local-beat-modal': localBeatAnalysis.active ? cancelLocalBeatAnalysis : closeLocalBeatModal,
+    'custom-lyric-modal': closeCustomLyricModal,
+    'track-detail-modal': closeTrackDetailModal,
+    'login-modal': openCount > 1 && closeLoginModal,
     'collect-modal': closeCollectModal,
     'cover-crop-modal': closeCoverCropModal,
     'background-crop-modal': cancelCustomBackgroundCropModal,
@@ -135,7 +151,7 @@ function cancelModalOnTop(): boolean {
     'cookie-export-prompt': () => {}, // it waits for an answer, and whatever is behind it stays as it is
   };
   const cancel = cancels[openModalLayer()?.id ?? ''];
-  cancel?.();
+  if (cancel) cancel();
   return !!cancel;
 }
 
