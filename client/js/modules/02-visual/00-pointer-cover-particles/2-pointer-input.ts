@@ -10,7 +10,7 @@ const FIELD_REACH = 8.5;
 
 const UI_HIT_SELECTOR = `#search-area, #upload-panel, #top-right, #fullscreen-diy-zone, #fx-panel, #fx-fab,
   #fx-fab-hide-btn, #playlist-panel, #bottom-bar, #thumb-wrap, #empty-home, #visual-guide, #trial-banner,
-  #source-fallback-notice, #toast, #ai-depth-chip, #beat-chip, #drop-overlay, .modal-mask`;
+  #source-fallback-notice, #toast, #ai-depth-chip, #beat-chip, #drop-overlay, .popover, .modal-mask`;
 
 /** The pointer on the field, in the field's own units; far outside while it's elsewhere. */
 var mouseWorld = new THREE.Vector3(-999, -999, 0);
