@@ -37,7 +37,11 @@ test('Escape leaves the field first, then the dialog, and nothing behind it', as
   await page.evaluate(() => {
     togglePlaylistPanel(true);
     openAnimatedModal(document.getElementById('collect-modal'));
+    openAnimatedModal(document.getElementById('track-detail-modal')); // earlier in the page, but on top now
   });
+  await page.keyboard.press('Escape');
+  await expect(page.locator('#track-detail-modal')).toBeHidden();
+  expect(await classes('collect-modal')).toContain('show');
   await page.locator('#collect-new-name').fill('夜路');
   await page.keyboard.press('Escape');
   expect(await focused(page)).toMatch(/^modal/);
@@ -63,6 +67,12 @@ test('Space presses what the keyboard has reached, and pauses after a click', as
   await page.keyboard.press('Space');
   expect(await count()).toBe(2);
   expect(await page.evaluate(() => audio!.paused)).toBe(true);
+
+  await page.locator('#volume-btn').hover();
+  await page.locator('#volume-slider').click();
+  await expect.poll(() => focused(page)).not.toBe('volume-slider');
+  await page.keyboard.press('Space');
+  await expect.poll(() => page.evaluate(() => audio!.paused)).toBe(false);
 });
 
 test('the arrows seek while the progress bar has the focus', async ({ page }) => {

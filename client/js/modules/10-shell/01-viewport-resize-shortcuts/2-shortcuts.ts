@@ -51,18 +51,12 @@ function handleShortcutKey(e: KeyboardEvent): void {
 
 /** Closes one thing, from immersive mode inward; the last press closes all panels. True for a whole-window layer. */
 function leaveInnermostLayer(): boolean {
-  const shows = (id: string) => !!document.getElementById(id)?.classList.contains('show');
   const host = getDesktopWindowApi();
   if (visualGuideActive) closeVisualGuide(true);
   else if (immersiveMode) setImmersiveMode(false);
   else if (desktopFullscreenActive && !document.fullscreenElement && host?.exitFullscreenWindowed) {
     host.exitFullscreenWindowed();
   } else if (document.fullscreenElement) document.exitFullscreen();
-  else if (shows('local-beat-modal')) {
-    if (localBeatAnalysis.active) cancelLocalBeatAnalysis();
-    else closeLocalBeatModal();
-  } else if (shows('custom-lyric-modal')) closeCustomLyricModal();
-  else if (shows('track-detail-modal')) closeTrackDetailModal();
   else if (!cancelModalOnTop()) {
     closeInnermostPanel();
     return false;
@@ -103,7 +97,15 @@ function leaveLayerByBackKey(): boolean {
   return leaves;
 }
 
+/** A slider that the mouse has moved would keep Space and the arrows from playback. */
+function leaveSliderAfterMouse(): void {
+  const slider = document.activeElement;
+  if (!focusFromKeyboard && slider instanceof HTMLInputElement && slider.type === 'range') slider.blur();
+}
+
 document.addEventListener('keydown', handleShortcutKey);
+// What the slider has to tell of its change comes right after this.
+document.addEventListener('mouseup', () => setTimeout(leaveSliderAfterMouse));
 // Asked while the focus arrives: any later key would turn the answer.
 document.addEventListener('focusin', e => {
   focusFromKeyboard = (e.target as Element).matches(':focus-visible');
