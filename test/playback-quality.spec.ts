@@ -66,7 +66,9 @@ test('the menu offers what account and track allow', async ({ page }) => {
   expect(await page.evaluate(() => getProviderPlaybackQuality())).toBe('jymaster');
 });
 
-test('a choice is kept, and restarts the track that plays where it stands, with its way into the next', async ({ page }) => {
+test('a choice is kept, and restarts the track that plays where it stands, with its way into the next', async ({
+  page,
+}) => {
   await openPlayer(page);
   const starts = await page.evaluate(async () => {
     const starts: unknown[] = [];
