@@ -437,6 +437,6 @@ function leaveWallpaperEngineLibraryByKey(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.isComposing || openModalLayer() !== wallpaperEngineModal()) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  if (wallpaperEngineProjectDetailsId) closeWallpaperEngineProjectDetails();
+  if (document.querySelector('#wallpaper-engine-details-drawer.show')) closeWallpaperEngineProjectDetails();
   else closeWallpaperEngineLibrary();
 }
