@@ -401,15 +401,9 @@ function syncWallpaperEngineControlGlassSurface(force?: boolean | number): boole
   if (!force && key === state.dwmGeometryKey) return true;
   state.dwmGeometryKey = key;
   state.dwmGeometryLastAt = now;
-  const surface = { sessionId, active, left, top, width, height, radius };
-  try {
-    const sent = host.updateWallpaperEngineGlassSurface({
-      ...surface,
-      viewportWidth: innerWidth,
-      viewportHeight: innerHeight,
-    });
-    sent?.catch?.(() => {}); // the next change says it again
-  } catch {}
+  const viewport = { viewportWidth: innerWidth, viewportHeight: innerHeight };
+  const surface = { sessionId, active, left, top, width, height, radius, ...viewport };
+  tellDesktopHost(() => host.updateWallpaperEngineGlassSurface!(surface));
   return true;
 }
 

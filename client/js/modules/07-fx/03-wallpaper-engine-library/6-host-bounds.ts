@@ -356,10 +356,7 @@ function flushWallpaperEnginePointerActivity(): void {
     xUnit: wallpaperEnginePointerActivityLatestX,
     yUnit: wallpaperEnginePointerActivityLatestY,
   };
-  try {
-    const sent: Promise<unknown> | undefined = host.reportWallpaperEnginePointerActivity(report);
-    sent?.catch?.(() => {}); // the next move says it again
-  } catch {}
+  tellDesktopHost(() => host.reportWallpaperEnginePointerActivity!(report));
 }
 
 function cancelWallpaperEnginePointerActivity(): void {
