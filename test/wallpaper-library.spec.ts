@@ -1,6 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
 import { openPlayer } from './player';
-import { shortVideo } from './short-video';
 
 const desktop = '?host=desktop';
 const cards = (page: Page) => page.locator('#wallpaper-engine-grid [role="button"]');
