@@ -283,7 +283,7 @@ test('a video plays behind the player, rests while the window is away and is bac
   });
   expect(switched).toEqual({ className: 'ready video-ready leaving', loads: 1 });
   await expect(layer(page)).toHaveClass('ready image-ready');
-  await expect(video).not.toHaveAttribute('src');
+  await expect(video).toHaveJSProperty('srcObject', null);
 
   // A picture that moves can't be paused: it's let go and comes back.
   await page.evaluate(() => window.desktopWindow!.minimize!());

@@ -77,19 +77,15 @@ function picture(index: number, moving: boolean) {
   return `data:image/svg+xml,${encodeURIComponent(landscape(index, moving))}`;
 }
 
-// A few seconds of a scene as a film, made when a video is first asked for.
-let film: Promise<string> | null = null;
-const recordFilm = () =>
-  new Promise<string>(resolve => {
-    let frames = 0;
-    const { canvas, end } = runScene(640, 360, () => {
-      if (++frames === 90) recorder.stop();
-    });
-    const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm' });
-    recorder.ondataavailable = ({ data }) => resolve(URL.createObjectURL(data));
-    recorder.onstop = end;
-    recorder.start();
+// A video is a scene that runs for as long as the element shows it: a film of one would first have to be recorded.
+function showFilm(video: HTMLMediaElement) {
+  let film: MediaStream | null = null;
+  const { canvas, end } = runScene(640, 360, () => {
+    if (film && video.srcObject !== film) end();
   });
+  film = canvas.captureStream(30);
+  video.srcObject = film;
+}
 
 const scheme = /^vorlane-wallpaper:\/\/(preview|media)\/([0-9a-f]{24})\?/;
 
@@ -102,10 +98,7 @@ function serveAddresses(prototype: object, attribute: 'src' | 'poster') {
       const project = id && projectById(id);
       if (!project) return own.set!.call(this, address);
       if (kind === 'media' && project.broken) return own.set!.call(this, 'data:image/png,broken');
-      if (kind === 'media' && project.mediaType === 'video') {
-        void (film ??= recordFilm()).then(source => own.set!.call(this, source));
-        return;
-      }
+      if (kind === 'media' && project.mediaType === 'video') return showFilm(this as HTMLMediaElement);
       const moving = Boolean(kind === 'media' ? project.mediaAnimated : project.previewAnimated);
       own.set!.call(this, picture(projects.indexOf(project), moving));
     },
