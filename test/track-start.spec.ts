@@ -33,7 +33,13 @@ test('a queue item sounds, shows itself, and its end leads on to the next', asyn
   await expect.poll(() => state(page)).toEqual({ name: 'Song 1', playing: true, sounds: true, stream: '1' });
   await expect(page.locator('#thumb-title')).toHaveText('Song 1');
 
+  // The backend is away when the track ends, and comes back.
+  let isAway = true;
+  await page.route('**/api/**', route => (isAway ? route.abort() : route.fallback()));
   await page.evaluate(() => void (audio!.currentTime = audio!.duration - 0.2));
+  await expect.poll(() => notices(page)).toEqual(['连接中断']);
+  expect(await state(page)).toMatchObject({ name: 'Song 2', playing: false });
+  isAway = false;
   await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
 
   // A cleared queue lets the track end, and the player rests.

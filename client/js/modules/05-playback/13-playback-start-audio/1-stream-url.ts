@@ -55,6 +55,10 @@ function replyNeedsMembership(reply: SongUrlReply): boolean {
 const NETEASE_MATCH_MAX_RETRIES = 3;
 const NETEASE_MATCH_MAX_COPIES = 4;
 
+const BACKEND_OUTAGE_MS = 3 * 60 * 1000;
+const BACKEND_PROBE_MS = 4000;
+const BACKEND_PROBE_GAP_MS = 1500;
+
 /** Nothing for a local file. Fails when the request does. `qualityOverride` stands in for the user's preference. */
 async function resolveAlbumGaplessPlaybackData(
   song?: Song | null,
@@ -64,6 +68,28 @@ async function resolveAlbumGaplessPlaybackData(
   const { path, query, timeoutMs } = streamUrlRequest(song);
   const quality = requestedPlaybackQuality(song, qualityOverride);
   return apiJson(`${path}?${(query + streamUrlQuery({ quality })).slice(1)}`, { timeoutMs });
+}
+
+/**
+ * Between two songs, or when a stream breaks off, nobody may be there to press play again: the player waits for a backend
+ * that can't be reached, and says so. True when it has come back; false when it was never away, stays away for minutes or
+ * isn't wanted any more.
+ */
+async function waitForLostBackend(isWanted: () => boolean): Promise<boolean> {
+  const end = performance.now() + BACKEND_OUTAGE_MS;
+  for (let wasAway = false; isWanted() && performance.now() < end; wasAway = true) {
+    try {
+      await fetch(vorlaneApiUrl('/api/login/status'), {
+        method: 'HEAD',
+        signal: AbortSignal.timeout(BACKEND_PROBE_MS),
+      });
+      return wasAway && isWanted();
+    } catch {
+      if (!wasAway) showSourceFallbackNotice('连接中断', '播放服务暂时连不上，恢复后会接着播放。');
+      await new Promise(resolve => setTimeout(resolve, BACKEND_PROBE_GAP_MS));
+    }
+  }
+  return false;
 }
 
 function streamUrlRequest(song: Song): { path: string; query: string; timeoutMs: number } {

@@ -18,6 +18,8 @@ interface PlayQueueOptions {
   suppressPlayFailureNotice?: boolean;
   autoRepeat?: boolean;
   skipShuffleOrder?: boolean;
+  /** The player goes on by itself: without the backend, it starts the song when that is back. */
+  waitsForBackend?: boolean;
   /** A restart by stall recovery. */
   resumeRecovery?: boolean;
   /** False starts at full volume. */
@@ -131,6 +133,10 @@ async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<bo
     try {
       return await playTrackStream(start);
     } catch (error) {
+      const isWanted = () => trackStartStillCurrent(start);
+      if (opts.waitsForBackend && (await waitForLostBackend(isWanted))) {
+        return await playQueueAt(start.idx, { ...opts, waitsForBackend: false }); // its words and cover are missing, too
+      }
       return await settleFailedStart(start, error, 'Play failed:', '当前歌曲加载失败，正在尝试队列里的下一首。');
     }
   } catch (error) {
@@ -360,7 +366,8 @@ function continueAfterTrackEnd(media: HTMLMediaElement, token: number): void {
   if (playAlbumGaplessNextOnEnded(token)) return;
   setTimeout(() => {
     if (playMode !== 'single') return nextTrack();
-    playQueueAt(currentIdx, { autoRepeat: true, suppressPlayFailureNotice: true }).then(tellUntoldPlayFailure);
+    const opts = { autoRepeat: true, waitsForBackend: true, suppressPlayFailureNotice: true };
+    playQueueAt(currentIdx, opts).then(tellUntoldPlayFailure);
   }, 0);
 }
 

@@ -228,6 +228,7 @@ function schedulePlaybackStallRecovery(label?: string, opts: StallRecoveryOption
     if (!late && hasData) return; // the second check decides
 
     await ensureAudibleGraph('resume-stall-before-refresh', '[PlaybackResumeRecovery] graph precheck failed:');
+    await waitForLostBackend(() => ownerCurrent() && !runs());
     if (!ownerCurrent() || runs()) return;
     const qishuiStart = startStalled();
     const recovered = await recoverCurrentTrackPlaybackFromFreshUrl(

@@ -111,7 +111,7 @@ async function playAfterQueueTail(manual?: boolean): Promise<void> {
 async function startSteppedTrack(manual?: boolean): Promise<void> {
   try {
     await playQueueAt(currentIdx, {
-      ...(manual && { manual: true }),
+      ...(manual ? { manual: true } : { waitsForBackend: true }),
       suppressPlayFailureNotice: true,
       // The queue is shuffled already: walk it.
       ...(playMode === 'shuffle' && { skipShuffleOrder: true }),

@@ -161,6 +161,9 @@ async function tamskethAutoMixAudioDescriptor(song: Song): Promise<AutoMixAudioD
     playbackData: { url, source: songProviderKey(song), level: '' },
     expiresAt: Date.now() + TAMSKETH_ADDRESS_LIFE_MS,
   };
+  for (const [old, { expiresAt }] of Object.entries(tamskethAudioDescriptorCache)) {
+    if (expiresAt <= Date.now()) delete tamskethAudioDescriptorCache[old];
+  }
   if (key) tamskethAudioDescriptorCache[key] = descriptor;
   return descriptor;
 }

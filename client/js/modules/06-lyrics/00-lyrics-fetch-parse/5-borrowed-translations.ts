@@ -1,6 +1,7 @@
 // When another service's lyrics come without a translation, the same song's on NetEase is borrowed, in the background.
 
 const LYRIC_TRANSLATION_RETRY_MS = 10 * 60 * 1000;
+const LYRIC_TRANSLATIONS_KEPT = 60;
 
 // By title, artist and album: what was borrowed, and when a lookup failed.
 var lyricTranslationFallbackCache = new Map<string, LyricTranslationPayload>();
@@ -43,13 +44,13 @@ async function fetchNeteaseLyricTranslationFallback(song: Song, token: number, k
     if (token !== trackSwitchToken) return false;
     const payload = buildLyricTranslationPayload(reply);
     if (payload.lines.length) {
-      lyricTranslationFallbackCache.set(key, payload);
+      setInBoundedMap(lyricTranslationFallbackCache, key, payload, LYRIC_TRANSLATIONS_KEPT);
       return mergeNeteaseFallbackTranslationsIntoCurrent(song, token, payload, key);
     }
   } catch (error) {
     console.warn('[LyricTranslationFallback]', error);
   }
-  lyricTranslationFallbackMissCache.set(key, Date.now());
+  setInBoundedMap(lyricTranslationFallbackMissCache, key, Date.now(), LYRIC_TRANSLATIONS_KEPT);
   return false;
 }
 
