@@ -5,7 +5,7 @@
 import { writeFile } from 'node:fs/promises';
 import { jawDistance, skullDistance } from './shape.mjs';
 
-const POINTS = 220_000;
+const POINTS = 150_000;
 const TRIES = 13_000_000;
 const OUT = new URL('../client/assets/skull-decimation-points.bin', import.meta.url);
 

@@ -11,6 +11,8 @@ const DEFAULT_FLOATING_BLOCK_COUNT = 80;
 
 /** Side of the field, in its own units. */
 const TERRAIN_BASE_SIZE = 168;
+/** Of a column's drawn faces. */
+const COLUMN_VERTICES = 18;
 /** Columns a side. */
 const TERRAIN_MIN_GRID_SIZE = 96;
 const TERRAIN_MAX_GRID_SIZE = 224;

@@ -9,6 +9,7 @@ flat varying float vElevation;
 flat varying float vDistance; // of the column from the field's centre
 flat varying vec2 vRing; // how bright the ripples are here: normal, white
 flat varying float vRandom; // 0..1, the column's own
+flat varying vec3 vGlow;
 `;
 
 const GROUND_TOOLBOX = `
@@ -20,6 +21,25 @@ float hash(vec2 column) {
 float ramp(float a, float b, float x) {
   float t = clamp((x - a) / (b - a), 0.0, 1.0);
   return t * t * (3.0 - 2.0 * t);
+}
+`;
+
+/** The colour of a column's light. */
+const GROUND_GLOW = `
+uniform float uWarmth, uBrightness, uGlowIntensity;
+uniform vec3 uBaseColor2, uCoolCore, uCoolEdge, uWarmCore, uWarmEdge, uRippleColor;
+
+// What high columns shine in: warm towards the centre, and white where ripples pass.
+vec3 glowColor() {
+  float lift = clamp(vElevation / 8.0, 0.0, 1.0);
+  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - vDistance / 80.0);
+  vec3 core = mix(uCoolCore, uWarmCore, warm);
+  vec3 edge = mix(uCoolEdge, uWarmEdge, warm);
+  vec3 target = mix(core, edge, fract(11.0 * vRandom));
+  target = mix(target, mix(uCoolCore, vec3(1.0), 0.24), 0.6 * uBrightness);
+  vec3 glow = mix(uBaseColor2, target, lift) * uGlowIntensity * (1.0 - ramp(40.0, 75.0, vDistance));
+  glow = mix(glow, uRippleColor, clamp(0.82 * vRing.x, 0.0, 0.72));
+  return mix(glow, vec3(1.0), vRing.y);
 }
 `;
 
@@ -52,12 +72,22 @@ float noise(vec2 p) {
 }
 `;
 
-const TERRAIN_VERTEX_SHADER = `
+/** Where a column stands, by its number along x and z. */
+const COLUMN_PLACE = `
+uniform float uSide; // columns along one side of the field
+
+vec2 columnPlace(vec2 column) {
+  return (column / uSide - 0.5) * ${TERRAIN_BASE_SIZE.toFixed(1)};
+}
+`;
+
+/** Works out the height and the ripples of each column once, a pixel for each; its box only looks them up. */
+const TERRAIN_RELIEF_SHADER = `
 precision highp float;
 
 uniform float uTime, uSubBass, uBass, uLowMid, uMid, uHighMid, uEnergy, uAmplitude, uSmoothness, uDensity;
 uniform vec4 uRipples[${TERRAIN_RIPPLE_MAX}]; // centre, start, strength; negative for a white one
-${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_NOISE}
+${COLUMN_PLACE}${GROUND_TOOLBOX}${GROUND_NOISE}
 float idleRelief(vec2 p, float inner) {
   float base = 0.5 + 0.5 * noise(0.05 * p + uTime * vec2(0.1, 0.05));
   float wave = 0.5 + 0.5 * sin(0.15 * p.x + 0.1 * p.y - 0.6 * uTime);
@@ -76,9 +106,9 @@ float audioRelief(vec2 p, float r, float d, float inner) {
   return uAmplitude * max(0.0, inner * (centre + disc + hills + flow + outer + spikes) - 0.2);
 }
 
-float rippleRelief(vec2 p) {
-  float lift = 0.0;
-  vRing = vec2(0.0);
+// How far the ripples lift, how bright the usual ones are here, and the white ones.
+vec3 ripplesAt(vec2 p) {
+  vec3 sum = vec3(0.0);
   for (int i = 0; i < ${TERRAIN_RIPPLE_MAX}; i++) {
     vec4 ripple = uRipples[i];
     if (ripple.w == 0.0) continue;
@@ -88,26 +118,51 @@ float rippleRelief(vec2 p) {
     float off = distance(p, ripple.xy) - radius;
     float ring = exp(-off * off / (white ? 1.35 : 5.5)) * exp(-radius / (white ? 12.0 : 26.0));
     ring *= abs(ripple.w) * (1.0 - ramp(2.1, 4.8, age));
-    lift += ring * (white ? 1.15 : 3.35);
-    vRing += white ? vec2(0.0, ring) : vec2(ring, 0.0);
+    sum += ring * (white ? vec3(1.15, 0.0, 1.0) : vec3(3.35, 1.0, 0.0));
   }
-  vRing = clamp(vRing, 0.0, 1.0);
-  return lift;
+  return sum;
 }
 
 void main() {
-  vec2 p = instanceMatrix[3].xz;
+  vec2 p = columnPlace(floor(gl_FragCoord.xy));
   float d = length(p);
   float inner = ramp(60.0, 30.0, d);
+  vec3 ripples = ripplesAt(p);
+  float elevation = idleRelief(p, inner) + audioRelief(p, hash(p), d, inner) + ripples.x;
+  gl_FragColor = vec4(elevation, clamp(ripples.yz, 0.0, 1.0), 1.0);
+}
+`;
+
+const TERRAIN_VERTEX_SHADER = `
+precision highp float;
+
+uniform highp sampler2D uRelief;
+uniform vec2 uViewer; // the camera's place over the field
+${COLUMN_PLACE}${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_GLOW}
+// From the nearest row to the farthest, so that hardly a column is painted over.
+vec2 columnInTurn(int row, int place) {
+  vec2 column = abs(uViewer.x) < abs(uViewer.y) ? vec2(place, row) : vec2(row, place);
+  return mix(column, uSide - 1.0 - column, step(0.0, uViewer));
+}
+
+void main() {
+  vec2 column = columnInTurn(gl_InstanceID, gl_VertexID / ${COLUMN_VERTICES});
+  vec2 p = columnPlace(column);
+  vec4 relief = texelFetch(uRelief, ivec2(column), 0);
   vFace = uv;
   vNormal = normal;
   vRandom = hash(p);
-  vDistance = d;
+  vDistance = length(p);
   vHeight = position.y + 0.5;
-  vElevation = idleRelief(p, inner) + audioRelief(p, vRandom, d, inner) + rippleRelief(p);
-  // The bottom stays, the top rises.
-  vec3 lifted = vec3(position.x, vHeight * (1.0 + vElevation) - 0.5, position.z);
-  gl_Position = projectionMatrix * modelViewMatrix * instanceMatrix * vec4(lifted, 1.0);
+  vElevation = relief.x;
+  vRing = relief.yz;
+  vGlow = glowColor();
+  // The two sides are those that face the camera. The bottom stays, the top rises.
+  p += position.xz * mix(vec2(-1.0), vec2(1.0), step(p, uViewer));
+  vec3 lifted = vec3(p.x, vHeight * (1.0 + vElevation), p.y);
+  gl_Position = projectionMatrix * modelViewMatrix * vec4(lifted, 1.0);
+  // The field is round: what lies outside would be drawn without being seen.
+  if (vDistance > 78.0) gl_Position = vec4(0.0, 0.0, 2.0, 1.0);
 }
 `;
 
@@ -115,7 +170,7 @@ const FLOATING_BLOCK_VERTEX_SHADER = `
 precision highp float;
 
 uniform float uPulse;
-${GROUND_VARYINGS}${GROUND_TOOLBOX}
+${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_GLOW}
 void main() {
   vFace = uv;
   vNormal = normal;
@@ -124,6 +179,7 @@ void main() {
   vHeight = position.y + 0.5;
   vElevation = 20.0 * uPulse;
   vRing = uPulse * vec2(0.8, 0.3);
+  vGlow = glowColor();
   gl_Position = projectionMatrix * modelViewMatrix * instanceMatrix * vec4(position, 1.0);
 }
 `;
@@ -131,33 +187,21 @@ void main() {
 const GROUND_FRAGMENT_SHADER = `
 precision highp float;
 
-uniform float uTime, uPresence, uBrilliance, uAir, uWarmth, uBrightness, uSharpness, uGlowIntensity;
-uniform vec3 uBaseColor1, uBaseColor2, uFogColor, uCoolCore, uCoolEdge, uWarmCore, uWarmEdge, uRippleColor;
+uniform float uTime, uPresence, uBrilliance, uAir, uSharpness;
+uniform vec3 uBaseColor1, uBaseColor2, uFogColor, uRippleColor;
 ${GROUND_VARYINGS}${GROUND_TOOLBOX}
 const vec3 WHITE = vec3(1.0);
 
-// What high columns shine in: warm towards the centre, and white where ripples pass.
-vec3 glowColor(float lift) {
-  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - vDistance / 80.0);
-  vec3 core = mix(uCoolCore, uWarmCore, warm);
-  vec3 edge = mix(uCoolEdge, uWarmEdge, warm);
-  vec3 target = mix(core, edge, fract(11.0 * vRandom));
-  target = mix(target, mix(uCoolCore, WHITE, 0.24), 0.6 * uBrightness);
-  vec3 glow = mix(uBaseColor2, target, lift) * uGlowIntensity * (1.0 - ramp(40.0, 75.0, vDistance));
-  glow = mix(glow, uRippleColor, clamp(0.82 * vRing.x, 0.0, 0.72));
-  return mix(glow, WHITE, vRing.y);
-}
-
-vec3 topColor(vec3 glow, float lift) {
+vec3 topColor(float lift) {
   float top = ramp(0.0, 0.4, lift);
   float near = mix(ramp(60.0, 30.0, vDistance), 1.0, ramp(0.01, 0.1, lift));
   if (fract(31.0 * vRandom) > 0.95 && lift < 0.1) top += 2.0 * uAir * near;
-  vec3 color = mix(uBaseColor2, glow, top);
+  vec3 color = mix(uBaseColor2, vGlow, top);
 
   vec2 rim = vec2(ramp(0.05, 0.01, vFace.x), ramp(0.05, 0.01, vFace.y));
   rim += vec2(ramp(0.95, 0.99, vFace.x), ramp(0.95, 0.99, vFace.y));
   float edge = min(1.0, rim.x + rim.y);
-  color += glow * edge * 0.8 * (top + 0.3);
+  color += vGlow * edge * 0.8 * (top + 0.3);
 
   // The voice and the cymbals, as flashes and sparkles.
   if (fract(53.0 * vRandom) > 0.98 - 0.1 * ramp(0.3, 1.0, uPresence)) {
@@ -168,12 +212,12 @@ vec3 topColor(vec3 glow, float lift) {
   return color;
 }
 
-vec3 sideColor(vec3 glow, float lift) {
+vec3 sideColor(float lift) {
   float fade = 1.0 - ramp(40.0, 75.0, vDistance);
   vec3 body = mix(uBaseColor1, uBaseColor2, vHeight * fade);
   float below = 1.0 - vHeight;
   float lit = lift < 0.02 ? 0.0 : lift * ramp(0.5 / mix(1.0, 3.0, uSharpness), 0.0, below);
-  return mix(body, glow, 1.5 * lit) + glow * ramp(0.03, 0.0, below) * lift;
+  return mix(body, vGlow, 1.5 * lit) + vGlow * ramp(0.03, 0.0, below) * lift;
 }
 
 // What is brighter than the screen keeps its hue and its edges, where it would run into one white patch.
@@ -185,8 +229,7 @@ vec3 shown(vec3 color) {
 
 void main() {
   float lift = clamp(vElevation / 8.0, 0.0, 1.0);
-  vec3 glow = glowColor(lift);
-  vec3 color = vNormal.y > 0.5 ? topColor(glow, lift) : sideColor(glow, lift);
+  vec3 color = vNormal.y > 0.5 ? topColor(lift) : sideColor(lift);
   color += 0.86 * vRing.x * uRippleColor + 1.2 * vRing.y;
   color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), 0.35 * ramp(30.0, 65.0, vDistance));
   float alpha = 1.0 - ramp(55.0, 78.0, vDistance);

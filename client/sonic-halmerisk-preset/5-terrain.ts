@@ -9,6 +9,7 @@ interface TerrainLayer {
   gridSize: number;
   floatingCount: number;
   terrain: TerrainMesh<THREE.ShaderMaterial>;
+  relief: TerrainRelief;
   floatingBlocks: TerrainMesh<THREE.ShaderMaterial>;
   meteors: TerrainMesh<THREE.MeshBasicMaterial>;
   trails: TerrainMesh<THREE.MeshBasicMaterial>;
@@ -16,6 +17,12 @@ interface TerrainLayer {
   blockData: FloatingBlock[];
   meteorData: Meteor[];
   trailData: TrailParticle[];
+}
+
+/** The picture that holds the height and the ripples of each column, and the plane that paints it. */
+interface TerrainRelief {
+  target: THREE.WebGLRenderTarget;
+  plane: THREE.Mesh<THREE.PlaneGeometry, THREE.ShaderMaterial>;
 }
 
 /** In the field's own units, from its centre. */
@@ -97,6 +104,7 @@ function ensureTerrainLayer(target: THREE.Scene | undefined, settings: TerrainSe
   if (!target) return;
 
   const terrain = buildTerrainColumns(grid);
+  const relief = buildTerrainRelief(terrain, grid.gridSize);
   const floatingBlocks = new THREE.InstancedMesh(
     new THREE.BoxGeometry(),
     new THREE.ShaderMaterial({
@@ -123,6 +131,7 @@ function ensureTerrainLayer(target: THREE.Scene | undefined, settings: TerrainSe
     gridSize: grid.gridSize,
     floatingCount: grid.floatingCount,
     terrain,
+    relief,
     floatingBlocks,
     meteors,
     trails,
@@ -134,18 +143,34 @@ function ensureTerrainLayer(target: THREE.Scene | undefined, settings: TerrainSe
   applyTerrainLayout(root, settings);
   target.add(root);
   for (const mesh of root.children) drawOnceCompiled(mesh);
+  renderer.setRenderTarget(relief.target);
+  drawOnceCompiled(relief.plane);
+  renderer.setRenderTarget(null);
 }
 
+/**
+ * Each column is an instance, but graphics cards are slow at thousands of small ones, so whole rows are drawn as if they
+ * were one. The places of the columns come from the shader then, in an order of its own.
+ */
 function buildTerrainColumns({ gridSize, spacing, columnWidth }: TerrainGrid) {
+  const count = gridSize * gridSize;
   const columns = new THREE.InstancedMesh(
-    new THREE.BoxGeometry(columnWidth, 1, columnWidth),
+    buildColumnRow(gridSize, columnWidth),
     new THREE.ShaderMaterial({
-      uniforms: makeTerrainUniforms(),
+      uniforms: {
+        ...makeTerrainUniforms(),
+        uRelief: { value: null as THREE.Texture | null },
+        uSide: { value: gridSize },
+        uViewer: { value: new THREE.Vector2() },
+      },
       vertexShader: TERRAIN_VERTEX_SHADER,
       fragmentShader: GROUND_FRAGMENT_SHADER,
       transparent: true,
+      // Which sides are drawn turns their corners round.
+      side: THREE.DoubleSide,
+      forceSinglePass: true,
     }),
-    gridSize * gridSize,
+    count,
   );
   const place = new THREE.Matrix4();
   const offset = TERRAIN_BASE_SIZE / 2;
@@ -154,7 +179,57 @@ function buildTerrainColumns({ gridSize, spacing, columnWidth }: TerrainGrid) {
       columns.setMatrixAt(x * gridSize + z, place.setPosition(x * spacing - offset, 0.5, z * spacing - offset));
     }
   }
+  columns.onAfterRender = () => (columns.count = count);
   return columns;
+}
+
+/** A top and two sides for each column: more of a box can't be seen at once. */
+function buildColumnRow(length: number, width: number): THREE.BufferGeometry {
+  const box = new THREE.BoxGeometry(width, 1, width).toNonIndexed();
+  const faces = [0, 2, 4];
+  const row = new THREE.BufferGeometry();
+  for (const [name, { array, itemSize }] of Object.entries(box.attributes)) {
+    const column = faces.flatMap(face => [...array.slice(6 * itemSize * face, 6 * itemSize * (face + 1))]);
+    const values = new Float32Array(column.length * length);
+    for (let i = 0; i < length; i++) values.set(column, i * column.length);
+    row.setAttribute(name, new THREE.BufferAttribute(values, itemSize));
+  }
+  return row;
+}
+
+/** Has the relief painted right before the columns that read it. */
+function buildTerrainRelief(terrain: TerrainLayer['terrain'], side: number): TerrainRelief {
+  const { uniforms } = terrain.material;
+  const target = new THREE.WebGLRenderTarget(side, side, {
+    type: THREE.HalfFloatType,
+    minFilter: THREE.NearestFilter,
+    magFilter: THREE.NearestFilter,
+    depthBuffer: false,
+  });
+  uniforms.uRelief.value = target.texture;
+  const plane = new THREE.Mesh(
+    new THREE.PlaneGeometry(2, 2),
+    new THREE.ShaderMaterial({
+      uniforms,
+      vertexShader: 'void main() { gl_Position = vec4(position.xy, 0.0, 1.0); }',
+      fragmentShader: TERRAIN_RELIEF_SHADER,
+      depthTest: false,
+      depthWrite: false,
+      toneMapped: false,
+    }),
+  );
+  plane.frustumCulled = false;
+  const viewer = new THREE.Vector3();
+  terrain.onBeforeRender = (renderer, _scene, camera) => {
+    terrain.worldToLocal(viewer.setFromMatrixPosition(camera.matrixWorld));
+    uniforms.uViewer.value.set(viewer.x, viewer.z);
+    terrain.count = side;
+    const shown = renderer.getRenderTarget();
+    renderer.setRenderTarget(target);
+    renderer.render(plane, camera);
+    renderer.setRenderTarget(shown);
+  };
+  return { target, plane };
 }
 
 function buildSparkMesh(geometry: THREE.BufferGeometry, count: number, color: string, opacity: number) {
@@ -173,12 +248,14 @@ function buildSparkMesh(geometry: THREE.BufferGeometry, count: number, color: st
 function clearTerrainLayer(): void {
   const { layer } = sonicTerrain;
   if (!layer) return;
+  const { relief, terrain, floatingBlocks, meteors, trails } = layer;
   layer.root.removeFromParent();
-  for (const mesh of [layer.terrain, layer.floatingBlocks, layer.meteors, layer.trails]) {
+  relief.target.dispose();
+  for (const mesh of [relief.plane, terrain, floatingBlocks, meteors, trails]) {
     mesh.geometry.dispose();
     mesh.material.dispose();
     // The instances' places are a buffer of their own.
-    mesh.dispose();
+    if (mesh instanceof THREE.InstancedMesh) mesh.dispose();
   }
   sonicTerrain.layer = null;
   sonicTerrain.presence = 0;
