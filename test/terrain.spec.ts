@@ -76,6 +76,16 @@ test('leaving the terrain frees all that it made, even while its shaders are com
   await openTerrain(page);
   const [before, after] = await page.evaluate(async () => {
     const held = () => [renderer.info.memory.geometries, renderer.info.programs!.length, scene.children.length];
+    // Nothing waits for its shaders any more, and all that shows has been drawn.
+    const settled = async () => {
+      let waiting = true;
+      while (waiting) {
+        await new Promise(resolve => setTimeout(resolve, 50));
+        waiting = false;
+        scene.traverse(({ layers }) => (waiting ||= !layers.mask));
+      }
+      renderer.render(scene, camera);
+    };
     const visit = async (pause: number) => {
       setPreset(7, { silent: true, noSave: true });
       if (pause) await new Promise(resolve => setTimeout(resolve, pause));
@@ -83,12 +93,12 @@ test('leaving the terrain frees all that it made, even while its shaders are com
       renderer.render(scene, camera);
       setPreset(0, { silent: true, noSave: true });
     };
-    renderer.render(scene, camera);
+    setShelfMode('off'); // its cards would come in the meantime
     await visit(300);
+    await settled();
     const before = held();
     for (let i = 0; i < 6; i++) await visit(i % 2 && 60);
-    await new Promise(resolve => setTimeout(resolve, 300));
-    renderer.render(scene, camera);
+    await settled();
     return [before, held()];
   });
   expect(after).toEqual(before);
