@@ -1,10 +1,7 @@
 // The tempo tracker: finds the beats of a whole song in its sound, mixed down to one channel. It listens for rises in
 // three registers, sees at which tempo they repeat, and lays the path of beats through the song that meets most of them.
 // Loaded as a script of its own, since it runs on a worker thread.
-//
-// The Fourier transform is a library's. That library tracks beats, too, but takes five times as long, and of eight
-// recorded songs it met a third fewer beats.
-import FFT from 'music-tempo/dist/node/FFT.js';
+import FFT from 'fft.js';
 
 declare global {
   /** `tempo` in beats a minute, `beats` in seconds; 0 and none for silence. */
@@ -74,14 +71,16 @@ const medianOf = (values: number[]) => [...values].sort((a, b) => a - b)[values.
 function hearRises(mono: Float32Array, sampleRate: number): Rises {
   const fold = Math.max(1, Math.round(sampleRate / HEARD_RATE));
   const rate = sampleRate / fold;
-  const sound = new Float32Array(Math.floor(mono.length / fold));
-  for (let i = 0, from = 0; i < sound.length; i++) {
+  const length = Math.floor(mono.length / fold);
+  // With silence around it, so that the first and the last window are whole.
+  const sound = new Float32Array(length + WINDOW);
+  for (let i = 0, from = 0; i < length; i++) {
     let sum = 0;
     for (let k = 0; k < fold; k++) sum += mono[from++];
-    sound[i] = sum / fold;
+    sound[i + WINDOW / 2] = sum / fold;
   }
   const hop = Math.round(rate * FRAME_SEC);
-  const frames = Math.floor(sound.length / hop);
+  const frames = Math.floor(length / hop);
 
   // Bands a sixth of an octave wide, or one line of the spectrum where that is wider.
   const lineHz = rate / WINDOW;
@@ -91,17 +90,18 @@ function hearRises(mono: Float32Array, sampleRate: number): Rises {
     if (line > (edges.at(-1) ?? 0)) edges.push(line);
   }
   const bands = edges.length - 1;
-  const registerOf = Array.from({ length: bands }, (_, band) => {
-    const hz = ((edges[band] + edges[band + 1]) / 2) * lineHz;
-    return hz < LOW_END ? 'low' : hz < MID_END ? 'mid' : hz < HIGH_END ? 'high' : 'all';
-  });
-
   const curve = () => new Float32Array(frames);
   const rises: Rises = { all: curve(), low: curve(), mid: curve(), high: curve(), frameSec: hop / rate };
+  const beyond = curve(); // counts in the whole only
+  const registers = Array.from({ length: bands }, (_, band) => {
+    const hz = ((edges[band] + edges[band + 1]) / 2) * lineHz;
+    return hz < LOW_END ? rises.low : hz < MID_END ? rises.mid : hz < HIGH_END ? rises.high : beyond;
+  });
+
   const readSpectrum = spectrumReader();
   const recent = Array.from({ length: RISE_FRAMES + 1 }, () => new Float32Array(bands));
   for (let frame = 0; frame < frames; frame++) {
-    const lines = readSpectrum(sound, frame * hop - WINDOW / 2);
+    const lines = readSpectrum(sound, frame * hop);
     const levels = recent[frame % recent.length];
     const before = recent[(frame + 1) % recent.length];
     for (let band = 0; band < bands; band++) {
@@ -111,24 +111,26 @@ function hearRises(mono: Float32Array, sampleRate: number): Rises {
       const rise = levels[band] - before[band];
       if (rise <= 0 || frame < RISE_FRAMES) continue;
       rises.all[frame] += rise;
-      if (registerOf[band] !== 'all') rises[registerOf[band]][frame] += rise;
+      registers[band][frame] += rise;
     }
   }
   return rises;
 }
 
-/** Reads the magnitudes of a window of sound, silence outside it. Each call overwrites the last result. */
+/** Reads the magnitudes of a window of sound. Each call overwrites the last result. */
 function spectrumReader() {
   const shape = Float64Array.from(
     { length: WINDOW },
     (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * (i + 0.5)) / WINDOW),
   );
-  const lines = new Float64Array(WINDOW);
-  const imaginary = new Float64Array(WINDOW);
+  const fourier = new FFT(WINDOW);
+  const shaped = new Float64Array(WINDOW);
+  const parts = new Float64Array(2 * WINDOW);
+  const lines = new Float64Array(WINDOW / 2);
   return (sound: Float32Array, start: number) => {
-    for (let i = 0; i < WINDOW; i++) lines[i] = (sound[start + i] || 0) * shape[i];
-    imaginary.fill(0);
-    FFT.getSpectrum(lines, imaginary);
+    for (let i = 0; i < WINDOW; i++) shaped[i] = sound[start + i] * shape[i];
+    fourier.realTransform(parts, shaped);
+    for (let i = 0; i < lines.length; i++) lines[i] = Math.sqrt(parts[2 * i] ** 2 + parts[2 * i + 1] ** 2);
     return lines;
   };
 }
@@ -164,7 +166,8 @@ function subtractMean(sums: Float64Array, radius: number) {
 
 /** The weighted sum of curves, softened so that a beat may miss its frame by one. */
 function blend(...parts: [curve: Float32Array, weight: number][]): Float32Array {
-  const sum = parts[0][0].map((_, i) => parts.reduce((total, [curve, weight]) => total + curve[i] * weight, 0));
+  const sum = new Float32Array(parts[0][0].length);
+  for (const [curve, weight] of parts) for (let i = 0; i < sum.length; i++) sum[i] += curve[i] * weight;
   return sum.map((value, i) => ((sum[i - 1] ?? 0) + 2 * value + (sum[i + 1] ?? 0)) / 4);
 }
 
@@ -201,8 +204,8 @@ function weighTempos(onsets: Float32Array, gaps: number[], frameSec: number) {
     );
   }
   const whole = Float32Array.from(gaps, (_, i) => rows.reduce((sum, row) => sum + row[i], 0) / rows.length);
-  return (frame: number, tempo: number) =>
-    (rows[Math.min(rows.length - 1, Math.round(frame / stride))][tempo] + whole[tempo]) / 2;
+  const fits = rows.map(row => row.map((fit, i) => (fit + whole[i]) / 2));
+  return (frame: number) => fits[Math.min(fits.length - 1, Math.round(frame / stride))];
 }
 
 /**
@@ -213,56 +216,59 @@ function followBeats(onsets: Float32Array, kicks: Float32Array, snares: Float32A
   const frames = onsets.length;
   const gaps: number[] = [];
   for (let gap = SHORTEST_BEAT; gap <= LONGEST_BEAT; gap *= TEMPO_STEP) gaps.push(gap / frameSec);
-  const tempoFit = weighTempos(onsets, gaps, frameSec);
+  const tempoFits = weighTempos(onsets, gaps, frameSec);
+  // Counted by the second: otherwise faster tempos would win by having more beats.
+  const fitWeights = gaps.map(gap => (TEMPO_WEIGHT * gap * frameSec) / 0.6);
   const steps = gaps.map(gap => {
     const reach = Math.max(1, Math.round(gap * UNEVEN_REACH));
-    return Array.from({ length: 2 * reach + 1 }, (_, i) => {
-      const length = Math.round(gap) - reach + i;
-      return { length, cost: UNEVEN_COST * (length / gap - 1) ** 2 };
-    });
+    const shortest = Math.round(gap) - reach;
+    const costs = Float32Array.from({ length: 2 * reach + 1 }, (_, i) => UNEVEN_COST * ((shortest + i) / gap - 1) ** 2);
+    return { shortest, costs };
   });
 
   const states = gaps.length * 2;
-  const turn = 128; // frames: more than the longest gap
+  const latest = 128; // frames: more than the longest gap, and a power of two
   const worth = new Float32Array(states);
   // What a path may go on with in each state, and the state it comes from, for the latest frames.
-  const onward = new Float32Array(turn * states);
-  const origin = new Uint8Array(turn * states);
+  const onward = new Float32Array(latest * states);
+  const origin = new Uint8Array(latest * states);
   // The beat before: its state and how many frames back; 0 where a path begins.
   const previous = new Uint16Array(frames * states);
   const lastStart = frames - Math.round(LONGEST_BEAT / frameSec);
   let end = { worth: -Infinity, frame: 0, state: 0 };
 
   for (let frame = 0; frame < frames; frame++) {
+    const fits = tempoFits(frame);
     for (let state = 0; state < states; state++) {
       const tempo = state >> 1;
       let best = 0;
       let back = 0;
-      if (frame >= steps[tempo].at(-1)!.length) {
+      const { shortest, costs } = steps[tempo];
+      if (frame >= shortest + costs.length - 1) {
         best = -Infinity;
-        for (const { length, cost } of steps[tempo]) {
-          const place = ((frame - length) % turn) * states + state;
-          if (onward[place] - cost <= best) continue;
-          best = onward[place] - cost;
-          back = (length << 8) | origin[place];
+        let length = 0;
+        for (let i = 0; i < costs.length; i++) {
+          const reached = onward[state * latest + ((frame - shortest - i) & (latest - 1))] - costs[i];
+          if (reached <= best) continue;
+          best = reached;
+          length = shortest + i;
         }
+        back = (length << 8) | origin[state * latest + ((frame - length) & (latest - 1))];
       }
-      // Counted by the second: otherwise faster tempos would win by having more beats.
-      const fit = (tempoFit(frame, tempo) - 0.2) * TEMPO_WEIGHT * ((gaps[tempo] * frameSec) / 0.6);
-      worth[state] = best + fit + (state & 1 ? snares : kicks)[frame];
+      worth[state] = best + (fits[tempo] - 0.2) * fitWeights[tempo] + (state & 1 ? snares : kicks)[frame];
       previous[frame * states + state] = back;
       if (frame >= lastStart && worth[state] > end.worth) end = { worth: worth[state], frame, state };
     }
-    const row = (frame % turn) * states;
     for (let state = 0; state < states; state++) {
+      const place = state * latest + (frame & (latest - 1));
       let best = -Infinity;
       for (let from = Math.max(0, (state & ~1) - 2); from < Math.min(states, (state & ~1) + 4); from++) {
         const cost = (from >> 1 === state >> 1 ? 0 : TEMPO_COST) + ((from ^ state) & 1 ? 0 : SLIP_COST);
         if (worth[from] - cost <= best) continue;
         best = worth[from] - cost;
-        origin[row + state] = from;
+        origin[place] = from;
       }
-      onward[row + state] = best;
+      onward[place] = best;
     }
   }
 
