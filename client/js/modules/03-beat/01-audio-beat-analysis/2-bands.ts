@@ -28,8 +28,9 @@ const BEAT_BAND_FILTERS = [
   [1800, 9000],
 ];
 
-/** So long a step of the analysis may hold up the page, in milliseconds. */
+/** So long a step of the analysis may hold up the page, in milliseconds; the second where frames take long anyway. */
 const BEAT_ANALYSIS_STEP_MS = 8;
+const BEAT_ANALYSIS_LONGEST_STEP_MS = 30;
 
 /**
  * Does `work` piece by piece, from the first item to before the last, and leaves room for the player in between. False
@@ -51,8 +52,7 @@ async function workInSlices(
     await rest();
     if (!wanted()) return false;
     stepStart = performance.now();
-    // Where frames take long anyway, nobody notices a longer step.
-    stepMs = Math.max(BEAT_ANALYSIS_STEP_MS, (stepStart - now) / 8);
+    stepMs = clampRange((stepStart - now) / 8, BEAT_ANALYSIS_STEP_MS, BEAT_ANALYSIS_LONGEST_STEP_MS);
   }
   return true;
 }
@@ -64,20 +64,22 @@ async function measureBeatBands(
   superseded: () => boolean,
 ): Promise<BeatBands | null> {
   const frameSize = Math.floor(track.sampleRate * 0.01);
-  const renders = BEAT_BAND_FILTERS.map(([highpass, lowpass]) => renderBeatBand(track, highpass, lowpass));
-  const sounds = await Promise.all(renders);
-  await yieldToIdle(beatAnalysisYieldMs(options, 110, 620));
+  const frames = Math.floor(track.length / frameSize);
   const wanted = () => !superseded();
-  if (!wanted()) return null;
-
-  const frames = Math.floor(sounds[0].length / frameSize);
-  const levels = sounds.map(() => new Float32Array(frames));
-  const measure = (from: number, to: number) =>
-    sounds.forEach((sound, i) => measureFrames(sound, frameSize, levels[i].subarray(from, to), from));
+  const renders = BEAT_BAND_FILTERS.map(([highpass, lowpass]) =>
+    renderBeatBand(track, highpass, lowpass).catch(error => console.warn('[BeatAnalysis]', error)),
+  );
   const bands: BeatBand[] = [];
-  const describe = (i: number) => bands.push(describeBeatBand(levels[i]));
-  if (!(await workInSlices(frames, 500, wanted, measure))) return null;
-  if (!(await workInSlices(levels.length, 1, wanted, describe))) return null;
+  // Each as soon as it's there: the others are still being rendered.
+  for (const render of renders) {
+    const sound = await render;
+    await yieldToIdle(beatAnalysisYieldMs(options, 110, 620));
+    if (!sound || !wanted()) return null;
+    const levels = new Float32Array(frames);
+    const measure = (from: number, to: number) => measureFrames(sound, frameSize, levels.subarray(from, to), from);
+    if (!(await workInSlices(frames, 2000, wanted, measure))) return null;
+    bands.push(describeBeatBand(levels));
+  }
   const [low, body, vocal, snap] = bands;
   return { low, body, vocal, snap, frames, frameSec: frameSize / track.sampleRate, duration: track.duration };
 }
