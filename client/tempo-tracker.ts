@@ -4,8 +4,11 @@
 import FFT from 'fft.js';
 
 declare global {
-  /** `tempo` in beats a minute, `beats` in seconds; 0 and none for silence. */
-  var trackTempo: (mono: Float32Array, sampleRate: number) => { tempo: number; beats: number[] };
+  /**
+   * `tempo` in beats a minute, `beats` in seconds; 0 and none for silence. Of a fast song, `beats` are every other one
+   * and `between` the rest.
+   */
+  var trackTempo: (mono: Float32Array, sampleRate: number) => { tempo: number; beats: number[]; between: number[] };
 }
 
 /** Rises of the sound, frame by frame: the whole of it, and its registers from the kick drum to the snare's rattle. */
@@ -35,6 +38,10 @@ const TEMPO_STEP = 2 ** (1 / 36);
 /** Faster beats than this are told as every other one. */
 const SHORTEST_TOLD_BEAT = 0.42;
 const LONGEST_TOLD_BEAT = 1.02;
+/** Between the told beats of a fast song: the shortest gap, and how strong every other beat and those between are. */
+const FASTEST_BEAT = 0.3;
+const ALIKE = 0.6;
+const BETWEEN_SHARE = 0.25;
 
 // What a path of beats pays, in units of a usual rise: for a gap off its tempo (times the square of the share), for a
 // step to the next tempo, and for two kicks or two snares in a row.
@@ -56,12 +63,14 @@ globalThis.trackTempo = (mono, sampleRate) => {
   const kicks = blend([mid, 1], [all, 0.3], [low, 0.8]);
   const snares = blend([mid, 1], [all, 0.3], [high, 0.8]);
   const followed = onsets.some(value => value > 0) ? followBeats(onsets, kicks, snares, frameSec) : [];
-  if (followed.length < 8) return { tempo: 0, beats: [] };
+  if (followed.length < 8) return { tempo: 0, beats: [], between: [] };
   const path = mendSlips(followed, onsets.length);
   const onBeat = choosePhase(path, low, rises.all, frameSec);
-  const frames = thinBeats(onBeat, kicks, rises.all, frameSec);
-  const beats = frames.map(frame => placeBeat(onsets, frame) * frameSec);
-  return { tempo: 60 / medianOf(beats.slice(1).map((beat, i) => beat - beats[i])), beats };
+  const told = thinBeats(onBeat, kicks, rises.all, frameSec);
+  const timesOf = (frames: number[]) => frames.map(frame => placeBeat(onsets, frame) * frameSec);
+  const beats = timesOf(told);
+  const tempo = 60 / medianOf(beats.slice(1).map((beat, i) => beat - beats[i]));
+  return { tempo, beats, between: timesOf(findBetween(told, onsets, high, frameSec)) };
 };
 
 const medianOf = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1];
@@ -374,6 +383,28 @@ function thinBeats(path: number[], kicks: Float32Array, rises: Float32Array, fra
   if (gapSec >= SHORTEST_TOLD_BEAT && !(sparse && gapSec * 2 <= LONGEST_TOLD_BEAT)) return beats;
   const weight = turns.map(turn => turn.reduce((sum, frame) => sum + kicks[frame], 0) / turn.length);
   return turns[weight[1] > weight[0] ? 1 : 0];
+}
+
+/**
+ * The beats that a fast song has between the told ones. Those are all alike then, and something strikes between them; in
+ * a slow song the snare comes on every other one.
+ */
+function findBetween(told: number[], onsets: Float32Array, high: Float32Array, frameSec: number): number[] {
+  const gap = (told.at(-1)! - told[0]) / (told.length - 1);
+  if (gap * frameSec < 2 * FASTEST_BEAT || gap * frameSec >= 2 * SHORTEST_TOLD_BEAT) return [];
+  const strike = (curve: Float32Array, frames: number[]) =>
+    frames.reduce((sum, frame) => sum + peakNear(curve, frame), 0) / frames.length;
+  const turns = [0, 1].map(turn =>
+    strike(
+      high,
+      told.filter((_, i) => i % 2 === turn),
+    ),
+  );
+  const between = [...told, told.at(-1)! + gap].map(frame => Math.round(frame - gap / 2));
+  const isFast =
+    Math.min(...turns) > ALIKE * Math.max(...turns) && strike(onsets, between) > BETWEEN_SHARE * strike(onsets, told);
+  // The first and the last lie outside the told ones, and perhaps outside the song.
+  return between.filter((frame, i) => isFast && ((i && i < told.length) || peakNear(onsets, frame) > 0.3));
 }
 
 /** The exact place of the peak beside a beat, in frames. Without a peak the beat stays. */

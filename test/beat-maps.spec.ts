@@ -157,6 +157,10 @@ test('beats lie on the drums from the first to the last, with the tracker and wi
       expect(Math.max(...missed), label).toBeLessThan(skipTempoTracker ? 0.02 : 0.01);
       expect(beats.at(-1)!.time - beats[0].time, label).toBeGreaterThan(115);
       expect(map!.tempoSource, label).toBe(skipTempoTracker ? 'local' : 'tempo-tracker');
+      if (skipTempoTracker) continue;
+      // A fast song's beats are all there, but the camera gets no more than it can follow.
+      expect(beats.length, label).toBeGreaterThanOrEqual(times.length - 1);
+      expect(map!.visualBeatCount, label).toBeLessThan(118 / 0.42);
     }
   }
 });

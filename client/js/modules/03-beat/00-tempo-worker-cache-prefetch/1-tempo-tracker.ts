@@ -7,6 +7,8 @@ interface TempoTrackerReply {
   tempo?: number;
   /** Seconds. */
   beats?: number[];
+  /** Those of a fast song that come between `beats`. */
+  between?: number[];
   error?: string;
 }
 

@@ -53,7 +53,7 @@ async function makeBeatMap(audioUrl: string, token: number, options: BeatAnalysi
 
   const reply = await tracking;
   if (superseded()) return null;
-  const tracked = placeTrackerBeats(bands, records, reply?.beats ?? [], drums.step, profile);
+  const tracked = placeTrackerBeats(bands, records, reply, drums.step, profile);
   const cameraBeats = tracked?.beats ?? drums.beats;
   const pulses = choosePulseBeats(cameraBeats);
   await yieldToPaint();

@@ -17,18 +17,22 @@ type TrackerMeasure = 'power' | 'lowTone' | 'bodyTone' | 'snapTone' | 'lowRise' 
 function placeTrackerBeats(
   bands: BeatBands,
   records: BeatEvent[],
-  trackerTimes: number[],
+  reply: TempoTrackerReply | null,
   drumStep: number,
   profile: CinemaAnalysisProfile,
 ): { beats: BeatEvent[]; step: number } | null {
   const { duration } = bands;
-  let times = normalizeTempoTrackerBeats(trackerTimes, duration);
+  let times = normalizeTempoTrackerBeats(reply?.beats ?? [], duration);
+  let between = timesWithinTrack(reply?.between ?? [], duration);
   const step = medianGap(times, 0.36, 1);
   if (times.length < 4) return null;
   const offset = estimateTempoPhaseOffset(times, records, step || drumStep, duration);
   const moved = moveBeats(times, offset, duration);
   // Kicks and swung notes gather beside the beat, too: a grid on which something strikes already stays there.
-  if (offset && strikesMet(bands, moved) > 1.5 * strikesMet(bands, times)) times = moved;
+  if (offset && strikesMet(bands, moved) > 1.5 * strikesMet(bands, times)) {
+    times = moved;
+    between = moveBeats(between, offset, duration);
+  }
   if (profile.softGroove && profile.phaseScan) {
     times = moveBeats(times, estimateSoftGrooveTempoOffset(bands, times, step), duration);
   }
@@ -38,7 +42,16 @@ function placeTrackerBeats(
 
   const beats = weighTrackerBeats(bands, times, records, step, profile.softGroove);
   if (beats.length < 4) return null;
-  return { beats: profile.sparseCamera ? thinSoftGrooveCameraBeats(bands, beats, step, profile) : beats, step };
+  if (profile.sparseCamera) return { beats: thinSoftGrooveCameraBeats(bands, beats, step, profile), step };
+  const all = [...beats, ...between.map(time => beatHeldBack(bands, time))];
+  return { beats: all.sort((a, b) => a.time - b.time), step };
+}
+
+/** It's known, but moves nothing: with every beat of a fast song, the picture would be restless. */
+function beatHeldBack(bands: BeatBands, time: number): BeatEvent {
+  const { low, body, snap } = readDrumTone(bands, beatFrameAt(bands, time));
+  const flags = { primary: false, camera: false, pulse: false };
+  return { time, strength: 0.3, confidence: 0.52, impact: 0.1, low, body, snap, ...flags };
 }
 
 /** Those that stay within the track. */
