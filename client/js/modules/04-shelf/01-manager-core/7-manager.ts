@@ -143,7 +143,8 @@ function followShelfCover(): void {
   }
   if (now - rack.lastUpdate > 0.2) {
     rack.lastUpdate = now;
-    rebuildShelf();
+    // A track is starting, which leaves no time to paint all cards at once.
+    rebuildShelf(true);
   }
 }
 
