@@ -13,7 +13,10 @@ const screens: Record<string, { open: Record<string, string>; apart: string[] }>
   },
   home: {
     open: { body: 'empty-home-active home-controls-locked', '#search-area': 'peek' },
-    apart: ['#top-right', '#search-area', '.daily-review-card', '.home-grid', '.home-listening', '#home-next-card'],
+    apart: [
+      ...['#home-btn', '.top-account-pill', '#search-area'],
+      ...['.daily-review-card', '.home-grid', '.home-listening', '#home-next-card'],
+    ],
   },
   controls: {
     open: { body: 'controls-visible', '#bottom-bar': 'visible' },
@@ -42,6 +45,8 @@ for (const [width, height] of [
           document.head.append(
             Object.assign(document.createElement('style'), { textContent: '*{transition:none!important}' }),
           );
+          document.querySelector('#top-right')!.classList.add('account-pill-stack');
+          document.querySelector('#user-btn')!.innerHTML = '<span class="top-account-pill"></span>'.repeat(5);
           document.querySelector('#search-results')!.innerHTML = '<div class="search-result"></div>'.repeat(30);
           document.querySelector('#control-title-text')!.textContent =
             '一首名字很长很长很长很长很长很长的歌 (Remastered)';
