@@ -41,8 +41,11 @@ const ridges = [
   { colour: '#0a1528', top: 0.84, height: 0.06, depth: 0.04 },
 ];
 
+// Drawn in the page's own memory, a captured picture needn't wait for a graphics card that's busy or missing.
+const capturedContext = (canvas: HTMLCanvasElement) => canvas.getContext('2d', { willReadFrequently: true })!;
+
 function paint(canvas: HTMLCanvasElement, seconds: number) {
-  const context = canvas.getContext('2d')!;
+  const context = capturedContext(canvas);
   const { width, height } = canvas;
   eased.x += (pointer.x - eased.x) * 0.12;
   eased.y += (pointer.y - eased.y) * 0.12;
@@ -72,7 +75,7 @@ function paint(canvas: HTMLCanvasElement, seconds: number) {
   glow.addColorStop(0, '#ffe9c866');
   glow.addColorStop(1, '#ffe9c800');
   context.fillStyle = glow;
-  context.fillRect(0, 0, width, height);
+  context.fillRect(moon.x - moon.r * 5, moon.y - moon.r * 5, moon.r * 10, moon.r * 10);
   context.fillStyle = '#ffeed4';
   context.beginPath();
   context.arc(moon.x, moon.y, moon.r, 0, 7);
@@ -121,7 +124,7 @@ function endScene() {
 // The scene once more, for the glass of a page that only lies over it: blank until the page has it activated.
 const glass = { canvas: Object.assign(document.createElement('canvas'), { width: 640, height: 360 }), live: false };
 function paintGlass() {
-  const context = glass.canvas.getContext('2d')!;
+  const context = capturedContext(glass.canvas);
   const { width, height } = glass.canvas;
   if (glass.live && scene) context.drawImage(scene.canvas, 0, 0, width, height);
   else context.fillRect(0, 0, width, height);
