@@ -19,6 +19,8 @@ var scene = new THREE.Scene();
 var camera = new THREE.PerspectiveCamera(45, innerWidth / Math.max(1, innerHeight), 0.1, 100);
 /** Draws only from the main loop. Size and pixel ratio belong to `applyRendererPowerMode`. */
 var renderer = createSceneRenderer();
+/** Without a graphics card, or with one that the browser doesn't trust, the processor does its work. */
+var drawsInSoftware = isSoftwareRenderer();
 var compilingObjects: THREE.Object3D[] = [];
 
 /** The display's rate, from the gaps between animation frames (milliseconds, the newest last). */
@@ -47,6 +49,20 @@ function createSceneRenderer() {
   canvas.tabIndex = 0;
   document.getElementById('canvas-container')?.append(canvas);
   return created;
+}
+
+function isSoftwareRenderer(): boolean {
+  const gl = renderer.getContext();
+  const { UNMASKED_RENDERER_WEBGL = gl.RENDERER } = gl.getExtension('WEBGL_debug_renderer_info') ?? {};
+  return /swiftshader|llvmpipe|software|basic render/i.test(gl.getParameter(UNMASKED_RENDERER_WEBGL));
+}
+
+/**
+ * The context of a canvas that becomes a texture. It's drawn where the graphics card is, or by the processor where there
+ * is none: the scene and the canvas would then wait for each other, up to seconds.
+ */
+function textureContext(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
+  return canvas.getContext('2d', { willReadFrequently: drawsInSoftware })!;
 }
 
 /** Draws the object from when its shaders are compiled. Drawn earlier, it would hold the whole page up until then. */

@@ -16,14 +16,6 @@ interface Ripple {
   str: number;
 }
 
-/**
- * The context of a canvas that becomes a texture or is read again. The processor draws it: the graphics card would do so
- * between two frames of the scene, and where it's slow, page and picture wait for it, up to seconds.
- */
-function textureContext(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
-  return canvas.getContext('2d', { willReadFrequently: true })!;
-}
-
 /** The soft round sprite of every point layer. */
 var dotTexture = makeDotTexture();
 /** The grid of the cover's particles; made anew when its resolution changes. */

@@ -10,7 +10,7 @@ interface LyricTextBlock {
   fitScaleX: number;
 }
 
-// Where shapes are drawn and blurred before they go on a raster; they grow to the largest size needed.
+// Where shapes are drawn and blurred before they go on a raster. Just as large as needed: a blur takes the whole canvas.
 var lyricShapeLayer = makeLyricCanvas(1, 1);
 var lyricSoftLayer = makeLyricCanvas(1, 1);
 
@@ -31,9 +31,8 @@ function sizeLyricCanvas(ctx: CanvasRenderingContext2D, width: number, height: n
 }
 
 function clearLyricLayer(layer: CanvasRenderingContext2D, width: number, height: number): void {
-  const { canvas } = layer;
-  if (canvas.width >= width && canvas.height >= height) layer.clearRect(0, 0, canvas.width, canvas.height);
-  else sizeLyricCanvas(layer, Math.max(canvas.width, width), Math.max(canvas.height, height));
+  if (layer.canvas.width === width && layer.canvas.height === height) layer.clearRect(0, 0, width, height);
+  else sizeLyricCanvas(layer, width, height);
 }
 
 /** Calls `draw` for each line, with the line's font set and the origin in the middle of its baseline. */

@@ -47,7 +47,7 @@ function readScaledPixels(image: CanvasImageSource, width: number, height: numbe
   const canvas = document.createElement('canvas');
   canvas.width = width;
   canvas.height = height;
-  const ctx = textureContext(canvas);
+  const ctx = canvas.getContext('2d', { willReadFrequently: true })!;
   ctx.drawImage(image, 0, 0, width, height);
   return ctx.getImageData(0, 0, width, height);
 }

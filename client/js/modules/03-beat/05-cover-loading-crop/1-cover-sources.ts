@@ -136,7 +136,7 @@ function makeSquareCoverCanvas(
   const { sx, sy, sSize } = crop ?? { sx: (width - side) / 2, sy: (height - side) / 2, sSize: side };
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = size;
-  const ctx = textureContext(canvas);
+  const ctx = canvas.getContext('2d', { willReadFrequently: true })!;
   ctx.imageSmoothingQuality = 'high';
   ctx.drawImage(img, sx, sy, sSize, sSize, 0, 0, size, size);
   return canvas;

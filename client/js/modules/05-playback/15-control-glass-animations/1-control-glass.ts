@@ -177,7 +177,7 @@ async function addGlassMapPicture(img: Element, address: string): Promise<void> 
   const canvas = document.createElement('canvas');
   canvas.width = Math.ceil(drawing.width / GLASS_PICTURE_SHRINK);
   canvas.height = Math.ceil(drawing.height / GLASS_PICTURE_SHRINK);
-  textureContext(canvas).drawImage(drawing, 0, 0, canvas.width, canvas.height);
+  canvas.getContext('2d', { willReadFrequently: true })!.drawImage(drawing, 0, 0, canvas.width, canvas.height);
   const picture = img.cloneNode() as Element;
   picture.removeAttribute('id');
   picture.removeAttributeNS('http://www.w3.org/1999/xlink', 'href');
