@@ -24,7 +24,7 @@ const signInToQq = (page: Page) =>
   page.evaluate(() => void Object.assign(qqLoginStatus, { loggedIn: true, playbackKeyReady: true }));
 
 test('a queue item sounds, shows itself, and its end leads on to the next', async ({ page }) => {
-  await openQueue(page, [song('1'), song('2')]);
+  await openQueue(page, [song('1'), song('2')], { 'vorlane-startup-fast-skip-v1': '1' });
   expect(await play(page, 2)).toBe(false);
   expect(await play(page, -1)).toBe(false);
   expect(await page.evaluate(() => [trackSwitchToken, currentIdx])).toEqual([0, -1]);
@@ -32,6 +32,10 @@ test('a queue item sounds, shows itself, and its end leads on to the next', asyn
   expect(await play(page, 0, { manual: true })).toBe(true);
   await expect.poll(() => state(page)).toEqual({ name: 'Song 1', playing: true, sounds: true, stream: '1' });
   await expect(page.locator('#thumb-title')).toHaveText('Song 1');
+
+  const home = () => page.evaluate(() => emptyHomeActive);
+  expect(await home()).toBe(false);
+  await page.evaluate(() => goHome());
 
   // The backend is away when the track ends, and comes back.
   let isAway = true;
@@ -41,6 +45,7 @@ test('a queue item sounds, shows itself, and its end leads on to the next', asyn
   expect(await state(page)).toMatchObject({ name: 'Song 2', playing: false });
   isAway = false;
   await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
+  expect(await home(), 'whoever is on the home screen stays there').toBe(true);
 
   // A cleared queue lets the track end, and the player rests.
   await page.evaluate(() => {

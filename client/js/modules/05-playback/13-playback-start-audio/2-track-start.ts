@@ -232,6 +232,7 @@ function showStartedTrack(start: TrackStart): void {
   safePlaybackStep('like-status', () => syncLikeStatusForSong(song));
   if (!opts.qualitySwitch) safePlaybackStep('cinema-track-profile', () => resetCinemaTrackProfile(song));
   if (!opts.preserveHomeState) safePlaybackStep('empty-home', () => updateEmptyHomeVisibility());
+  else if (emptyHomeActive) safePlaybackStep('home-dashboard', renderHomeDashboard); // it names the song and the next
   safePlaybackStep('track-ui', () => {
     document.getElementById('hint')!.hidden = true;
     showTrackNames(song);
@@ -366,7 +367,12 @@ function continueAfterTrackEnd(media: HTMLMediaElement, token: number): void {
   if (playAlbumGaplessNextOnEnded(token)) return;
   setTimeout(() => {
     if (playMode !== 'single') return nextTrack();
-    const opts = { autoRepeat: true, waitsForBackend: true, suppressPlayFailureNotice: true };
+    const opts = {
+      autoRepeat: true,
+      waitsForBackend: true,
+      preserveHomeState: true,
+      suppressPlayFailureNotice: true,
+    };
     playQueueAt(currentIdx, opts).then(tellUntoldPlayFailure);
   }, 0);
 }

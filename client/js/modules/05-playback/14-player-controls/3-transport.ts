@@ -111,7 +111,8 @@ async function playAfterQueueTail(manual?: boolean): Promise<void> {
 async function startSteppedTrack(manual?: boolean): Promise<void> {
   try {
     await playQueueAt(currentIdx, {
-      ...(manual ? { manual: true } : { waitsForBackend: true }),
+      // Whoever is on the home screen stays there when the player goes on by itself.
+      ...(manual ? { manual: true } : { waitsForBackend: true, preserveHomeState: true }),
       suppressPlayFailureNotice: true,
       // The queue is shuffled already: walk it.
       ...(playMode === 'shuffle' && { skipShuffleOrder: true }),
