@@ -96,6 +96,9 @@ test('the lab works from the keyboard, and its steps can be undone', async ({ pa
   await expect(page.locator('#fx-panel')).toHaveClass(/peek/);
   await page.evaluate(() => undoFxConsoleHistory());
   expect((await accent(page))[0]).toBe('#ffffff');
+  await page.keyboard.press('Enter');
+  await page.evaluate(() => toggleFxPanel(false));
+  await expect(lab(page)).not.toHaveClass(/show/);
 });
 
 test('under a finger rows scroll, and open their colour when tapped', async ({ browser }) => {

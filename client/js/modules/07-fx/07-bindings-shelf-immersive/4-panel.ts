@@ -153,6 +153,8 @@ function toggleFxPanel(force?: boolean): void {
     if (document.activeElement === document.body) panel.focus({ preventScroll: true });
     return;
   }
+  closeColorLab();
+  closeCoverColorPicker();
   const wasOpen = panel.matches('.peek, .show');
   panel.classList.remove('peek', 'show');
   if (wasOpen) {

@@ -294,7 +294,8 @@ function updateFxPeek(x: number, y: number): boolean {
   const held = diyPlayerMode && isInFxZone(x, y, peeking);
   if (held) {
     if (!peeking || peekTimers.fx) setPeek($fxPanel, true, 'fx');
-  } else if (peeking && !peekTimers.fx) {
+  } else if (peeking && !peekTimers.fx && !colorLabState.picker) {
+    // The colour lab stays open for a look at the scene, and its console with it.
     setPeek($fxPanel, false, 'fx');
   }
   return held;
