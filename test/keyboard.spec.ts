@@ -62,8 +62,11 @@ test('Space presses what the keyboard has reached, and pauses after a click', as
   await page.keyboard.press('Space');
   await expect.poll(() => page.evaluate(() => audio!.paused)).toBe(true);
   expect(await count()).toBe(1);
+  const ring = () => page.evaluate(() => getComputedStyle(document.activeElement!).outlineStyle);
+  expect(await ring()).toBe('none');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Shift+Tab');
+  expect(await ring()).toBe('solid');
   await page.keyboard.press('Space');
   expect(await count()).toBe(2);
   expect(await page.evaluate(() => audio!.paused)).toBe(true);

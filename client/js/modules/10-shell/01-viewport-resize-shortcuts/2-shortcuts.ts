@@ -109,4 +109,6 @@ document.addEventListener('mouseup', () => setTimeout(leaveSliderAfterMouse));
 // Asked while the focus arrives: any later key would turn the answer.
 document.addEventListener('focusin', e => {
   focusFromKeyboard = (e.target as Element).matches(':focus-visible');
+  // Browsers ring what the mouse has pressed as soon as any key follows.
+  document.documentElement.classList.toggle('focus-by-mouse', !focusFromKeyboard);
 });
