@@ -75,10 +75,8 @@ async function downloadTrack(
   superseded: () => boolean,
   beforeDecoding?: () => void,
 ): Promise<AudioBuffer | null> {
-  const response = await fetch(audioUrl);
-  if (superseded()) return null;
-  const bytes = await response.arrayBuffer();
-  if (superseded() || typeof OfflineAudioContext !== 'function') return null;
+  const bytes = await downloadInPieces(audioUrl, superseded);
+  if (!bytes || typeof OfflineAudioContext !== 'function') return null;
   beforeDecoding?.();
   const context = new AudioContext();
   try {
@@ -87,6 +85,28 @@ async function downloadTrack(
   } finally {
     void context.close();
   }
+}
+
+/** The platform's own way to join a response takes so long for a whole track that the picture stutters. */
+async function downloadInPieces(url: string, superseded: () => boolean): Promise<ArrayBuffer | null> {
+  const reader = (await fetch(url)).body!.getReader();
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    if (superseded()) {
+      reader.cancel().catch(() => {});
+      return null;
+    }
+    pieces.push(part.value);
+    length += part.value.length;
+  }
+  const bytes = new Uint8Array(length);
+  let at = 0;
+  const join = (i: number) => {
+    bytes.set(pieces[i], at);
+    at += pieces[i].length;
+  };
+  return (await workInSlices(pieces.length, 1, () => !superseded(), join)) ? bytes.buffer : null;
 }
 
 /** A pulse for every beat that moves the camera and is strong enough to be seen. */
