@@ -5,6 +5,7 @@ const HANDLE_LIT_MS = 2000;
 const HIDE_AFTER_LEAVING_MS = 70;
 const HIDE_AFTER_HANDLE_MS = 900;
 /** A hide that had to wait for the hold comes a little after its end. */
+const HOLD_AFTER_TAP_MS = 3200;
 const HOLD_MARGIN_MS = 32;
 const PLAYBACK_BUTTONS = [
   'play-btn',
@@ -248,6 +249,11 @@ function initControlsAutoHide(): void {
     event.preventDefault();
     event.stopPropagation();
     toggleBottomControlsFromHandle();
+  });
+  // A finger can't stay near the bar: its tap on the scene brings it for a while.
+  document.addEventListener('click', event => {
+    if (!controlsAutoHide || (event as PointerEvent).pointerType !== 'touch' || isPointerOverUi(event)) return;
+    if ($bottomBar.classList.contains('visible')) holdBottomControlsVisible(HOLD_AFTER_TAP_MS);
   });
   updateControlsChromeState();
 }

@@ -140,8 +140,10 @@ function setVolumePanelSiblingSuppressed(suppressed: boolean): void {
 /** Called once, by the start-up sequence. Opening, muting and the rest of the page's presses meet here. */
 function bindVolumeControls(): void {
   const wrap = document.getElementById('volume-control');
-  wrap?.addEventListener('pointerenter', keepVolumePanelOpen);
-  wrap?.addEventListener('pointerleave', closeVolumePanelSoon);
+  // A finger enters with its press, which then would close the pop-up again.
+  const forMouse = (act: () => void) => (event: PointerEvent) => event.pointerType !== 'touch' && act();
+  wrap?.addEventListener('pointerenter', forMouse(keepVolumePanelOpen));
+  wrap?.addEventListener('pointerleave', forMouse(closeVolumePanelSoon));
   wrap?.addEventListener('wheel', adjustVolumeByWheel, { passive: false });
   document.getElementById('volume-btn')?.addEventListener('dblclick', toggleMute);
   bindVolumePanelSlider(
