@@ -170,12 +170,26 @@ test('the search bar stays while its field is in use', async ({ page }) => {
 test.describe('with a finger', () => {
   test.use({ hasTouch: true });
 
-  test('a tap at the edge brings the playlist panel and a tap beside it sends it away', async ({ page }) => {
+  test('a tap brings the panel at the edge, the pop-ups and the bar, and a tap beside sends them away', async ({
+    page,
+  }) => {
     await openEdges(page);
     await page.touchscreen.tap(60, 300);
     await page.waitForTimeout(600);
     expect(await peeking(page)).toBe('playlist-panel');
     await page.touchscreen.tap(385, 300); // so near that a mouse would still hold it
     await expect.poll(() => peeking(page)).toBe('');
+    expect(await page.evaluate(() => focusHover.wantType)).toBe(null);
+
+    // What a pointer keeps by staying, a finger has for a while, or until it taps beside it.
+    await page.evaluate(() => revealBottomControls());
+    await page.locator('#volume-btn').tap();
+    await page.waitForTimeout(600);
+    await expect(page.locator('.volume-popover')).toBeVisible();
+    await page.evaluate(() => setImmersiveMode(true));
+    await expect(page.locator('#play-btn')).toBeHidden();
+    await page.touchscreen.tap(550, 200);
+    await page.waitForTimeout(1200);
+    await expect(page.locator('#play-btn')).toBeVisible();
   });
 });

@@ -61,6 +61,7 @@ function closePlaylistPanelSoft(_label?: string): boolean {
   resetSecondaryPlaylistEdgeGuard();
   panel.classList.add('playlist-panel-closing');
   panel.classList.remove('peek', 'show');
+  leaveQueueFocus();
   markPlaylistPanelMotion(panel, closeMs);
   setTimeout(() => panel.classList.remove('playlist-panel-closing'), closeMs + 80);
   return true;

@@ -107,10 +107,16 @@ function hidePeek(el: HTMLElement, key: PeekKey): void {
       el.classList.toggle('playlist-panel-closing', true);
       markPlaylistPanelMotion(el, closeMs);
       setTimeout(() => el.classList.toggle('playlist-panel-closing', false), closeMs + 80);
+      leaveQueueFocus();
     }
     el.classList.toggle('peek', false);
     if (key === 'fx') $fxFab?.classList.toggle('active', false);
   }, delay);
+}
+
+/** The camera turns back from the closed playlist panel, also when no pointer moves away from it. */
+function leaveQueueFocus(): void {
+  if (focusHover.wantType === 'queue') setFocusZone(null);
 }
 
 /** The panel stays. */
