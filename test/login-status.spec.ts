@@ -65,7 +65,7 @@ test('an account that signs out is announced once and takes its playlists along'
 test('a backend out of reach signs out nobody for good', async ({ page }) => {
   const kugou = { loggedIn: true, nickname: '山谷', playbackKeyReady: true };
   const replies: Replies = { netease: { loggedIn: true, nickname: '晚风' }, qq, kugou };
-  await openWith(page, replies);
+  const asked = await openWith(page, replies);
   const down = { netease: 'down', qq: 'down', kugou: 'down' } as const;
   const check = () =>
     page.evaluate(async () => {
@@ -77,7 +77,23 @@ test('a backend out of reach signs out nobody for good', async ({ page }) => {
   Object.assign(replies, down);
   expect(await check()).toEqual([true, true, true, true, false]);
   Object.assign(replies, before);
+  // NetEase is asked anew only because it gave no answer.
+  const tick = () =>
+    page.evaluate(async () => {
+      const repeat = window.setInterval;
+      let refresh = () => {};
+      window.setInterval = (task => ((refresh = task as () => void), 0)) as typeof setInterval;
+      startQQLoginStatusAutoRefresh();
+      window.setInterval = repeat;
+      refresh();
+    });
+  const askedNetease = () => asked.filter(url => url.startsWith(statusPaths.netease)).length;
+  const times = askedNetease();
+  await tick();
+  await expect.poll(() => page.evaluate(() => loginStatusCheckFailed)).toBe(false);
+  await tick();
   expect(await check()).toEqual([true, false, true, false, true]);
+  expect(askedNetease()).toBe(times + 2);
 });
 
 test('a reply from before a sign-out or a newer reply is dropped', async ({ page }) => {

@@ -4,7 +4,7 @@
 const LOGIN_STATUS_INTERVAL_MS = 45000;
 const QQ_FORCED_CHECK_GAP_MS = 8000;
 
-// The services that are asked again and again; NetEase is asked at the start and after a sign-in.
+// The services that are asked again and again; NetEase is asked at the start and after a sign-in, until it answers.
 type TimedLoginService = 'qq' | 'kugou' | 'qishui' | 'spotify';
 
 interface TimedLoginRules {
@@ -226,7 +226,11 @@ function startLoginAutoRefresh(service: TimedLoginService, refresh: () => Promis
 }
 
 function startQQLoginStatusAutoRefresh(): void {
-  startLoginAutoRefresh('qq', () => refreshQQLoginStatus({ reason: 'auto' }));
+  startLoginAutoRefresh('qq', () => {
+    // The backend may start after the player.
+    if (loginStatusCheckFailed) refreshLoginStatus();
+    return refreshQQLoginStatus({ reason: 'auto' });
+  });
   if (qqForegroundChecksBound) return;
   qqForegroundChecksBound = true;
   const recheck = (label: string) => {
