@@ -221,6 +221,14 @@ test('a failed page stops the streaming until "重试"', async ({ page }) => {
   await expect.poll(() => queueLength(page)).toBe(120);
   // Songs of the listener's own don't make the playlist seem longer than it is.
   expect(await page.evaluate(() => [queueHydrationState.active, queueHydrationState.total])).toEqual([false, 120]);
+
+  // Or until a song sounds near the end of what is there.
+  await page.evaluate(() => {
+    playQueue.length = 60;
+    Object.assign(queueHydrationState, { error: 'DOWN', active: false, hasMore: true, nextOffset: 60 });
+    resumePlaylistQueueHydration(59);
+  });
+  await expect.poll(() => queueLength(page)).toBe(120);
 });
 
 test('a podcast opens from its collection and plays; one that lost against a later choice does not', async ({

@@ -266,6 +266,7 @@ function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: stri
   if (!opts.qualitySwitch) {
     safeRenderQueuePanel('play-queue-at');
     scheduleShelfRebuild('play-queue-at', true);
+    resumePlaylistQueueHydration(start.idx);
     scheduleQueueLyricPrefetch(start.idx, 2400);
     scheduleTamskethAutoMixPrepare(token, start.idx, tamskethAutoMixPostSwitchDelay(!!opts.tamskethAutoMix));
   }

@@ -250,6 +250,15 @@ function ensurePlaylistQueueHydratedAhead(index: number): boolean {
   return left <= PLAYLIST_QUEUE_PLAYBACK_AHEAD_THRESHOLD && schedulePlaylistQueueHydration(0, 'playback-ahead');
 }
 
+/**
+ * Called when a track sounds, so the backend answers: a page that an outage has cost is asked for again. Otherwise the
+ * music would begin anew where the list broke off.
+ */
+function resumePlaylistQueueHydration(index: number): void {
+  const left = playQueue.length - index;
+  if (queueHydrationState.error && left <= PLAYLIST_QUEUE_PLAYBACK_AHEAD_THRESHOLD) retryPlaylistQueueHydration();
+}
+
 function requestPlaylistQueueHydrationForBrowse(): boolean {
   return !queueHydrationState.loading && schedulePlaylistQueueHydration(0, 'queue-browse-tail');
 }
