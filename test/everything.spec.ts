@@ -111,12 +111,15 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
         ? route.fallback()
         : route.fulfill({ json: { ok: true } }),
     );
-    await openPlayer(page, { query, storage: { 'vorlane-diy-player-mode-v1': '1' } });
+    await openPlayer(page, { query });
     await page.evaluate(async () => {
       const reply = await (await fetch('/api/search?keywords=海')).json();
       replaceQueue(reply.songs);
       await playQueueAt(0);
     });
+    // A browser tab has its way into the console beside the scene, a desktop window in its title bar.
+    if (name === 'phone') await page.evaluate(() => toggleDiyMode());
+    else await page.locator('#fullscreen-diy-btn, #diy-mode-btn').filter({ visible: true }).click();
     const pressed = await page.evaluate(pressEverything);
     expect(errors).toEqual([]);
     expect(pressed.length).toBeGreaterThan(120);
