@@ -111,6 +111,19 @@ export async function drawScene([preset, resolution]) {
   return { points: coverParticleGridForResolution(resolution) ** 2, ms: times.sort((a, b) => a - b)[4] };
 }
 
+// Switches on all that adds to a frame, and opens a playlist on the shelf.
+export async function switchAllOn() {
+  const looks = ['cinema', 'floatLayer', 'bloom', 'edge', 'backgroundStarRiver', 'sonicAudioMonitorEnabled'];
+  const lyrics = ['lyricGlow', 'lyricGlowBeat', 'lyricGlowParticles', 'lyricVerticalFloat'];
+  for (const key of [...looks, ...lyrics]) if (!fx[key]) toggleFx(key);
+  setLyricDisplayMode('cinema');
+  setLyricTranslationMode('multi');
+  setShelfMode('stage');
+  const isPlaylist = ({ mesh }) => mesh.userData.action?.kind === 'loadPlaylist';
+  while (!shelfManager.getCards().some(isPlaylist)) await new Promise(resolve => setTimeout(resolve, 200));
+  openShelfCard(shelfManager.getCards().find(isPlaylist).index);
+}
+
 // Plays a song by its name, and marks the beginning and the end of each step in which its lyrics are built. They grow with
 // each frame, and a machine without a graphics card draws few: here frames come from a timer, and one in 30 is drawn.
 export async function playLyrics(name) {

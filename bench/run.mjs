@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { chromium } from '@playwright/test';
 import { browserArgs, findChromium } from '../test/chromium.mjs';
 import { barePage } from './bare-page.mjs';
-import { drawScene, playLyrics, playMusic, pressPlay, runFrames, watchPage } from './in-page.mjs';
+import { drawScene, playLyrics, playMusic, pressPlay, runFrames, switchAllOn, watchPage } from './in-page.mjs';
 
 const port = process.env.PORT ?? '4189';
 const local = process.env.BENCH_LOCAL ?? join(dirname(fileURLToPath(import.meta.url)), '../local');
@@ -155,6 +155,8 @@ try {
     presets.push((await player.evaluate(drawScene, [preset, coverResolutions.at(-1)])).ms);
   }
   await player.evaluate(() => setPreset(0, { silent: true, noSave: true }));
+  await player.evaluate(switchAllOn);
+  const fullFrames = await measureFrames(player);
   const heapBefore = await heapMB(player);
   await player.evaluate(runFrames, tenMinutes);
   const heapAfter = await heapMB(player);
@@ -195,6 +197,9 @@ try {
   row('Main loop per frame, 95th percentile', playerFrames.p95, bareFrames.p95, 'ms', 2, true);
   row('Frames per second', playerFrames.fps, bareFrames.fps, '');
   row('Longest task above 50 ms', playerFrames.longestTask, bareFrames.longestTask, 'ms');
+  console.log(
+    `With all switched on and a playlist open: ${fullFrames.median.toFixed(2)} ms a frame, longest task ${fullFrames.longestTask} ms`,
+  );
   console.log(`Press of play to sound: ${playDelay.toFixed(0)} ms`);
   console.log(`Longest task of a track switch: ${switchTask.toFixed(1)} ms`);
   coverResolutions.forEach((resolution, i) => {
