@@ -156,7 +156,7 @@ function smoothScrollTo(scroller: EasedScroller, to: number, duration: number): 
 function bindSmoothWheelScroll(scroller?: EasedScroller | null): void {
   if (!scroller || scroller.__smoothWheelBound) return;
   scroller.__smoothWheelBound = true;
-  let target = scroller.scrollTop;
+  let target = 0;
   let tween: ReturnType<typeof gsap.to> | null = null;
 
   scroller.__syncSmoothWheelTarget = top => {
