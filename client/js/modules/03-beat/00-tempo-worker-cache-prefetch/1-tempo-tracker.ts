@@ -72,7 +72,7 @@ async function mixToMono(buffer: AudioBuffer, superseded: () => boolean): Promis
   };
   // Short ones: the tracker takes longest of all, and can't begin before.
   const rest = () => yieldToIdle(10);
-  return (await workInSlices(length, 8 * sampleRate, () => !superseded(), mix, rest)) ? mono : null;
+  return (await workInSlices(length, 3 * sampleRate, () => !superseded(), mix, rest)) ? mono : null;
 }
 
 /** Apart from the waits around it: a loop that an await has broken off starts again in slow code. */
