@@ -297,6 +297,12 @@ function noteLyricRowLayerPhase(state: LyricRowLayerBuildState, label: string): 
 
 function fileLyricRowLayer(state: LyricRowLayerBuildState, row: LyricRowLayer): void {
   state.rows.push(row);
+  // What shows soon goes to the graphics card now, between frames: within one it can take longer than all the rest.
+  if (Math.abs((row.lineIndex ?? 0) - state.activeLineIndex) <= 4) {
+    for (const plane of [row.mesh, row.readability, row.glow]) {
+      if (plane) sendLyricTexture(lyricShaderValues(plane.material)?.uMap?.value);
+    }
+  }
   if (row.isActive) {
     state.activeMesh = row.mesh;
     state.activeMat = row.mat;

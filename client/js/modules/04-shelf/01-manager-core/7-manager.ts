@@ -119,6 +119,8 @@ function pollShelfItems(): void {
     rebuildShelf();
     return;
   }
+  // Nobody sees a hidden shelf shine with the beat.
+  if (!rack.group?.visible) return;
   const pulse = Math.round(10 * (bass + 0.85 * beatPulse));
   if (pulse === rack.lastCardPulseBucket && time - rack.lastCardRedrawAt <= (playing ? 1.35 : 4)) return;
   rack.lastCardPulseBucket = pulse;
