@@ -52,7 +52,7 @@ async function deckOf(key: string, lyrics: unknown): Promise<Deck | null> {
   const grid = await storedGrid(key);
   if (!grid?.duration) return null;
   // Of a fast song the map also holds beats that move nothing: those have neither a role in the bar nor a flag.
-  const counted = (grid.cameraBeats ?? []).filter(row => row[7] || row[8]);
+  const counted = (grid.cameraBeats ?? []).filter(row => row.length < 9 || row[7] || row[8]);
   const bars = counted.filter((_, index) => index % 4 === 0).map(([time]) => time);
   const phrases = bars.filter((_, index) => index % 8 === 0);
   return { seconds: grid.duration, beat: grid.gridStep || 0.5, bars, phrases, voice };

@@ -86,6 +86,7 @@ test('a cable drawn to a mirror makes it play along', async ({ page }) => {
   await openWithOutputs(page, ['Speakers', 'Headphones']);
   await dropFiles(page, [{ name: 'tone.wav', bytes: [...toneFile(20)] }]);
   await expect.poll(() => page.evaluate(() => audio?.currentTime)).toBeGreaterThan(0);
+  await page.waitForSelector('#local-beat-modal.show');
   await page.evaluate(() => {
     closeAnimatedModal(document.getElementById('local-beat-modal'));
     openAudioOutputWorkflowPanel();
