@@ -5,11 +5,14 @@ const GROUND_VARYINGS = `
 varying vec2 vFace; // 0..1 across each face
 varying float vHeight; // within the box, from the bottom (0) to the top (1)
 flat varying vec3 vNormal;
-flat varying float vElevation;
-flat varying float vDistance; // of the column from the field's centre
-flat varying vec2 vRing; // how bright the ripples are here: normal, white
-flat varying float vRandom; // 0..1, the column's own
-flat varying vec3 vGlow;
+// The column's own, so that its pixels have little to work out: how high it stands (0..1), how bright the ripples are
+// here (normal, white), its light, the colour of its top, what the top's edges add to it always and now and then, and
+// what is left of its body's colour, its haze and its opacity at this distance from the field's centre.
+flat varying float vLift;
+flat varying vec2 vRing;
+flat varying vec3 vGlow, vTop, vEdge;
+flat varying float vSparkle;
+flat varying vec3 vFar;
 `;
 
 const GROUND_TOOLBOX = `
@@ -24,22 +27,41 @@ float ramp(float a, float b, float x) {
 }
 `;
 
-/** The colour of a column's light. */
-const GROUND_GLOW = `
-uniform float uWarmth, uBrightness, uGlowIntensity;
+/** The light and the colours of a column, from its random number, its distance from the centre, its height and `vRing`. */
+const GROUND_LIGHT = `
+uniform float uTime, uPresence, uBrilliance, uAir, uWarmth, uBrightness, uSharpness, uGlowIntensity;
 uniform vec3 uBaseColor2, uCoolCore, uCoolEdge, uWarmCore, uWarmEdge, uRippleColor;
 
+const vec3 WHITE = vec3(1.0);
+
 // What high columns shine in: warm towards the centre, and white where ripples pass.
-vec3 glowColor() {
-  float lift = clamp(vElevation / 8.0, 0.0, 1.0);
-  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - vDistance / 80.0);
+vec3 glowColor(float random, float d) {
+  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - d / 80.0);
   vec3 core = mix(uCoolCore, uWarmCore, warm);
   vec3 edge = mix(uCoolEdge, uWarmEdge, warm);
-  vec3 target = mix(core, edge, fract(11.0 * vRandom));
-  target = mix(target, mix(uCoolCore, vec3(1.0), 0.24), 0.6 * uBrightness);
-  vec3 glow = mix(uBaseColor2, target, lift) * uGlowIntensity * (1.0 - ramp(40.0, 75.0, vDistance));
+  vec3 target = mix(core, edge, fract(11.0 * random));
+  target = mix(target, mix(uCoolCore, WHITE, 0.24), 0.6 * uBrightness);
+  vec3 glow = mix(uBaseColor2, target, vLift) * uGlowIntensity * vFar.x;
   glow = mix(glow, uRippleColor, clamp(0.82 * vRing.x, 0.0, 0.72));
-  return mix(glow, vec3(1.0), vRing.y);
+  return mix(glow, WHITE, vRing.y);
+}
+
+void lightColumn(float random, float d, float elevation) {
+  vLift = clamp(elevation / 8.0, 0.0, 1.0);
+  vFar = vec3(1.0 - ramp(40.0, 75.0, d), 0.35 * ramp(30.0, 65.0, d), 1.0 - ramp(55.0, 78.0, d));
+  vGlow = glowColor(random, d);
+
+  float near = mix(ramp(60.0, 30.0, d), 1.0, ramp(0.01, 0.1, vLift));
+  float top = ramp(0.0, 0.4, vLift);
+  if (fract(31.0 * random) > 0.95 && vLift < 0.1) top += 2.0 * uAir * near;
+  vTop = mix(uBaseColor2, vGlow, top);
+  vEdge = 0.8 * (top + 0.3) * vGlow;
+  // The voice and the cymbals, as flashes and sparkles.
+  if (fract(53.0 * random) > 0.98 - 0.1 * ramp(0.3, 1.0, uPresence)) {
+    float flicker = 0.5 + 0.5 * sin(40.0 * uTime + 100.0 * random);
+    vTop += mix(WHITE, vec3(0.5, 1.0, 1.0), random) * flicker * uPresence * (1.0 + 2.0 * uSharpness) * near;
+  }
+  vSparkle = fract(89.0 * random + 2.0 * uTime) > 0.98 ? 3.0 * uBrilliance * near : 0.0;
 }
 `;
 
@@ -138,7 +160,7 @@ precision highp float;
 
 uniform highp sampler2D uRelief;
 uniform vec2 uViewer; // the camera's place over the field
-${COLUMN_PLACE}${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_GLOW}
+${COLUMN_PLACE}${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_LIGHT}
 // From the nearest row to the farthest, so that hardly a column is painted over.
 vec2 columnInTurn(int row, int place) {
   vec2 column = abs(uViewer.x) < abs(uViewer.y) ? vec2(place, row) : vec2(row, place);
@@ -151,18 +173,16 @@ void main() {
   vec4 relief = texelFetch(uRelief, ivec2(column), 0);
   vFace = uv;
   vNormal = normal;
-  vRandom = hash(p);
-  vDistance = length(p);
   vHeight = position.y + 0.5;
-  vElevation = relief.x;
   vRing = relief.yz;
-  vGlow = glowColor();
+  float d = length(p);
+  lightColumn(hash(p), d, relief.x);
   // The two sides are those that face the camera. The bottom stays, the top rises.
   p += position.xz * mix(vec2(-1.0), vec2(1.0), step(p, uViewer));
-  vec3 lifted = vec3(p.x, vHeight * (1.0 + vElevation), p.y);
+  vec3 lifted = vec3(p.x, vHeight * (1.0 + relief.x), p.y);
   gl_Position = projectionMatrix * modelViewMatrix * vec4(lifted, 1.0);
   // The field is round: what lies outside would be drawn without being seen.
-  if (vDistance > 78.0) gl_Position = vec4(0.0, 0.0, 2.0, 1.0);
+  if (d > 78.0) gl_Position = vec4(0.0, 0.0, 2.0, 1.0);
 }
 `;
 
@@ -170,16 +190,14 @@ const FLOATING_BLOCK_VERTEX_SHADER = `
 precision highp float;
 
 uniform float uPulse;
-${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_GLOW}
+${GROUND_VARYINGS}${GROUND_TOOLBOX}${GROUND_LIGHT}
 void main() {
   vFace = uv;
   vNormal = normal;
-  vRandom = hash(instanceMatrix[3].xz);
-  vDistance = length(instanceMatrix[3].xz);
   vHeight = position.y + 0.5;
-  vElevation = 20.0 * uPulse;
   vRing = uPulse * vec2(0.8, 0.3);
-  vGlow = glowColor();
+  vec2 p = instanceMatrix[3].xz;
+  lightColumn(hash(p), length(p), 20.0 * uPulse);
   gl_Position = projectionMatrix * modelViewMatrix * instanceMatrix * vec4(position, 1.0);
 }
 `;
@@ -187,37 +205,21 @@ void main() {
 const GROUND_FRAGMENT_SHADER = `
 precision highp float;
 
-uniform float uTime, uPresence, uBrilliance, uAir, uSharpness;
+uniform float uSharpness;
 uniform vec3 uBaseColor1, uBaseColor2, uFogColor, uRippleColor;
 ${GROUND_VARYINGS}${GROUND_TOOLBOX}
-const vec3 WHITE = vec3(1.0);
-
-vec3 topColor(float lift) {
-  float top = ramp(0.0, 0.4, lift);
-  float near = mix(ramp(60.0, 30.0, vDistance), 1.0, ramp(0.01, 0.1, lift));
-  if (fract(31.0 * vRandom) > 0.95 && lift < 0.1) top += 2.0 * uAir * near;
-  vec3 color = mix(uBaseColor2, vGlow, top);
-
+vec3 topColor() {
   vec2 rim = vec2(ramp(0.05, 0.01, vFace.x), ramp(0.05, 0.01, vFace.y));
   rim += vec2(ramp(0.95, 0.99, vFace.x), ramp(0.95, 0.99, vFace.y));
   float edge = min(1.0, rim.x + rim.y);
-  color += vGlow * edge * 0.8 * (top + 0.3);
-
-  // The voice and the cymbals, as flashes and sparkles.
-  if (fract(53.0 * vRandom) > 0.98 - 0.1 * ramp(0.3, 1.0, uPresence)) {
-    float flicker = 0.5 + 0.5 * sin(40.0 * uTime + 100.0 * vRandom);
-    color += mix(WHITE, vec3(0.5, 1.0, 1.0), vRandom) * flicker * uPresence * (1.0 + 2.0 * uSharpness) * near;
-  }
-  if (edge > 0.5 && fract(89.0 * vRandom + 2.0 * uTime) > 0.98) color += 3.0 * uBrilliance * near;
-  return color;
+  return vTop + edge * vEdge + (edge > 0.5 ? vSparkle : 0.0);
 }
 
-vec3 sideColor(float lift) {
-  float fade = 1.0 - ramp(40.0, 75.0, vDistance);
-  vec3 body = mix(uBaseColor1, uBaseColor2, vHeight * fade);
+vec3 sideColor() {
+  vec3 body = mix(uBaseColor1, uBaseColor2, vHeight * vFar.x);
   float below = 1.0 - vHeight;
-  float lit = lift < 0.02 ? 0.0 : lift * ramp(0.5 / mix(1.0, 3.0, uSharpness), 0.0, below);
-  return mix(body, vGlow, 1.5 * lit) + vGlow * ramp(0.03, 0.0, below) * lift;
+  float lit = vLift < 0.02 ? 0.0 : vLift * ramp(0.5 / mix(1.0, 3.0, uSharpness), 0.0, below);
+  return mix(body, vGlow, 1.5 * lit) + vGlow * ramp(0.03, 0.0, below) * vLift;
 }
 
 // What is brighter than the screen keeps its hue and its edges, where it would run into one white patch.
@@ -228,11 +230,9 @@ vec3 shown(vec3 color) {
 }
 
 void main() {
-  float lift = clamp(vElevation / 8.0, 0.0, 1.0);
-  vec3 color = vNormal.y > 0.5 ? topColor(lift) : sideColor(lift);
+  vec3 color = vNormal.y > 0.5 ? topColor() : sideColor();
   color += 0.86 * vRing.x * uRippleColor + 1.2 * vRing.y;
-  color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), 0.35 * ramp(30.0, 65.0, vDistance));
-  float alpha = 1.0 - ramp(55.0, 78.0, vDistance);
-  gl_FragColor = vec4(shown(mix(color, uFogColor, 0.45 * (1.0 - alpha))), alpha);
+  color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), vFar.y);
+  gl_FragColor = vec4(shown(mix(color, uFogColor, 0.45 * (1.0 - vFar.z))), vFar.z);
 }
 `;
