@@ -117,9 +117,8 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
       replaceQueue(reply.songs);
       await playQueueAt(0);
     });
-    // A browser tab has its way into the console beside the scene, a desktop window in its title bar.
-    if (name === 'phone') await page.evaluate(() => toggleDiyMode());
-    else await page.locator('#fullscreen-diy-btn, #diy-mode-btn').filter({ visible: true }).click();
+    // The way into the console: a desktop window has it in its title bar, everybody else beside the scene.
+    await page.locator('#fullscreen-diy-btn, #diy-mode-btn').filter({ visible: true }).click();
     const pressed = await page.evaluate(pressEverything);
     expect(errors).toEqual([]);
     expect(pressed.length).toBeGreaterThan(120);

@@ -4,8 +4,8 @@
 const HANDLE_LIT_MS = 2000;
 const HIDE_AFTER_LEAVING_MS = 70;
 const HIDE_AFTER_HANDLE_MS = 900;
-/** A hide that had to wait for the hold comes a little after its end. */
 const HOLD_AFTER_TAP_MS = 3200;
+/** A hide that had to wait for the hold comes a little after its end. */
 const HOLD_MARGIN_MS = 32;
 const PLAYBACK_BUTTONS = [
   'play-btn',

@@ -1,6 +1,9 @@
 // Builds the rows of a lyric mesh. Each row is a plane with its text, one behind it that keeps the text legible and mostly
 // one with its glow. A build runs in phases, one piece of canvas work each, and leaves all planes hidden.
 
+/** Lines around the sung one whose rows go to the graphics card as soon as they're drawn. */
+const LYRIC_SENT_AHEAD = 4;
+
 /** A mesh's rows under way, one layer of a row a step. */
 interface LyricRowLayerBuildState {
   payload: StageLyricPayload | null;
@@ -298,10 +301,8 @@ function noteLyricRowLayerPhase(state: LyricRowLayerBuildState, label: string): 
 function fileLyricRowLayer(state: LyricRowLayerBuildState, row: LyricRowLayer): void {
   state.rows.push(row);
   // What shows soon goes to the graphics card now, between frames: within one it can take longer than all the rest.
-  if (Math.abs((row.lineIndex ?? 0) - state.activeLineIndex) <= 4) {
-    for (const plane of [row.mesh, row.readability, row.glow]) {
-      if (plane) sendLyricTexture(lyricShaderValues(plane.material)?.uMap?.value);
-    }
+  if (Math.abs((row.lineIndex ?? 0) - state.activeLineIndex) <= LYRIC_SENT_AHEAD) {
+    for (const plane of [row.mesh, row.readability, row.glow]) if (plane) sendLyricPlane(plane);
   }
   if (row.isActive) {
     state.activeMesh = row.mesh;

@@ -495,7 +495,12 @@ function revealLyricLayer(): void {
   plane.visible = true;
   // Planes outside the picture aren't drawn, so nearby textures are sent by hand. Those of a whole song would fill the
   // graphics card: they go when their line is next.
-  if (priority < LYRIC_FAR_PRIORITY) sendLyricTexture(lyricShaderValues(plane.material)?.uMap?.value);
+  if (priority < LYRIC_FAR_PRIORITY) sendLyricPlane(plane);
+}
+
+/** Sends what the plane shows ahead of the frame that first draws it. */
+function sendLyricPlane(plane: LyricPlane): void {
+  sendLyricTexture(lyricShaderValues(plane.material)?.uMap?.value);
 }
 
 /** Ahead of the frame that first draws with it. */

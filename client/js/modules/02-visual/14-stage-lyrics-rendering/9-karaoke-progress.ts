@@ -87,5 +87,5 @@ function lyricKaraokeMetricsKey(line: LyricLine): string {
 }
 
 function lyricKaraokeMeasureContext(): CanvasRenderingContext2D {
-  return (lyricKaraokeMeasureCtx ??= textureContext(document.createElement('canvas')));
+  return (lyricKaraokeMeasureCtx ??= document.createElement('canvas').getContext('2d')!);
 }

@@ -116,7 +116,7 @@ function pollShelfItems(): void {
   const { time } = shelfFrame;
   rack.lastUpdate = time;
   if (shelfItemsSignature(rack.pane) !== rack.lastSig) {
-    rebuildShelf();
+    rebuildShelf(!rack.group?.visible);
     return;
   }
   // Nobody sees a hidden shelf shine with the beat.
