@@ -1,6 +1,14 @@
-// What holds for every answer under /api/: JSON whatever happens, never cached, and readable by the phone shell's page.
-// Requests that change something count only from the player's own pages.
+// What holds for every request: it comes under a name of this machine's own, and changes something only from the player's
+// own pages. Answers under /api/ are JSON whatever happens, never cached, and readable by the phone shell's page.
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+
+// Any site can let its own name lead to this machine: its pages and the backend then are one site to the browser.
+const ownNames = /^(localhost|127(\.\d{1,3}){3}|\[::1\])$/i;
+const proxyNames = (process.env.HOSTS ?? '')
+  .toLowerCase()
+  .split(/[\s,]+/)
+  .filter(Boolean);
+const isOwnName = (name: string) => ownNames.test(name) || proxyNames.includes(name.toLowerCase());
 
 // The phone shell serves its page from the device itself, so its origin is a loopback name with any scheme or port.
 // Every other site stays shut out of the accounts.
@@ -19,6 +27,13 @@ const changesSomething = ({ method, routeOptions }: FastifyRequest) =>
   !['GET', 'OPTIONS'].includes(method) || Boolean(routeOptions.url?.endsWith('/logout'));
 
 export function apiRules(server: FastifyInstance) {
+  server.addHook('onRequest', async (request, reply) => {
+    if (isOwnName(request.hostname)) return;
+    const message = '播放器只能用本机地址打开。要经代理访问，请在后端的环境变量 HOSTS 里写上域名。';
+    reply.code(403);
+    if (request.url.startsWith('/api/')) return reply.send({ ok: false, error: 'FOREIGN_HOST', message });
+    return reply.type('text/plain; charset=utf-8').send(message);
+  });
   server.addHook('onRequest', async (request, reply) => {
     if (!changesSomething(request) || fromOwnPage(request)) return;
     return reply.code(403).send({ ok: false, error: 'FOREIGN_PAGE', message: '只有播放器自己的页面可以这样做' });

@@ -52,6 +52,20 @@ test('the proxies serve nothing but their own addresses', async ({ request }) =>
   }
 });
 
+test('nothing is served under a foreign name that leads here', async ({ request, baseURL }) => {
+  const { port } = new URL(baseURL!);
+  for (const path of ['/app/', '/app/manifest.json', '/api/login/status', '/media/covers/sea-1.jpg', '/none']) {
+    for (const name of [`rebound.test:${port}`, 'localhost.rebound.test', '127.0.0.1.rebound.test', '10.0.0.1']) {
+      const answer = await request.get(path, { headers: { host: name } });
+      expect(answer.status(), `${name}${path}`).toBe(403);
+      expect(await answer.text()).toContain('HOSTS');
+    }
+  }
+  for (const name of [`localhost:${port}`, '[::1]', '127.0.0.1']) {
+    expect((await request.get('/api/login/status', { headers: { host: name } })).ok(), name).toBe(true);
+  }
+});
+
 test('one recording plays from every service, with its picture and its words', async ({ request }) => {
   const { get, post } = listener(request, 'everywhere');
   const guest = listener(request, 'guest');
