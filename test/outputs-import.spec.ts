@@ -136,6 +136,33 @@ test('a dropped file sounds without a backend', async ({ page }) => {
   await expect(toast(page)).toHaveText('正在播放本地音乐');
 });
 
+test('the sheet for dropping goes with the drag, whatever leaves the page meanwhile', async ({ page }) => {
+  await openPlayer(page);
+  await page.evaluate(() => {
+    dismissSplash({ instant: true });
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      '<div id="passing" style="position:fixed;inset:0 50% 0 0;z-index:999">',
+    );
+  });
+  const session = await page.context().newCDPSession(page);
+  const drag = (type: 'dragEnter' | 'dragOver' | 'dragCancel', x: number) => {
+    const data = { items: [], files: [test.info().file], dragOperationsMask: 1 };
+    return session.send('Input.dispatchDragEvent', { type, x, y: 250, data });
+  };
+  const sheet = page.locator('#drop-overlay');
+  await drag('dragEnter', 500);
+  await drag('dragOver', 100);
+  await expect(sheet).toHaveClass('show');
+  await page.evaluate(() => document.getElementById('passing')!.remove());
+  await drag('dragOver', 101);
+  await drag('dragOver', 500);
+  await expect(sheet).toHaveClass('show');
+  await drag('dragCancel', 500); // the page isn't told
+  await page.mouse.move(10, 10);
+  await expect(sheet).not.toHaveClass('show');
+});
+
 test('of a folder, the audio files come in their order, and other files are told apart', async ({ page }) => {
   await openPlayer(page);
   await page.evaluate(() => dismissSplash({ instant: true }));

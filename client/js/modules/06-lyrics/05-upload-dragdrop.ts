@@ -13,8 +13,8 @@ var uploadFilePickerActiveUntil = 0;
 // Whether the window's next focus means the return from a picker.
 var uploadFilePickerFocusArmed = false;
 var uploadFilePickerFocusTimer = 0;
-// Entered elements that the dragged files haven't left yet.
-var dragCount = 0;
+// What dragged files have entered and not left. An element that goes from under them never hears that they leave it.
+var dragEntered: Node[] = [];
 
 // ---- The import panel ----
 
@@ -213,9 +213,15 @@ async function playImportedSongs(coverFile?: File): Promise<void> {
 
 // ---- Drag and drop ----
 
-function showDropOverlay(count: number): void {
-  dragCount = Math.max(0, count);
-  document.getElementById('drop-overlay')?.classList.toggle('show', dragCount > 0);
+/** Shows the sheet while one of the entered elements is still on the page. */
+function showDropOverlay(entered: Node[]): void {
+  dragEntered = entered.filter(node => node.isConnected);
+  document.getElementById('drop-overlay')?.classList.toggle('show', dragEntered.length > 0);
+}
+
+/** Not every drag says that it has ended. But while one is on, neither pointer nor keys reach the page. */
+function endUnheardDrag(): void {
+  if (dragEntered.length) showDropOverlay([]);
 }
 
 /** Also keeps the browser from leaving the player for what was dropped. */
@@ -226,16 +232,22 @@ function onPageDrag(type: 'dragenter' | 'dragleave' | 'dragover' | 'drop', act?:
   });
 }
 
-onPageDrag('dragenter', ({ dataTransfer }) => {
+onPageDrag('dragenter', ({ target, dataTransfer }) => {
   // Text and links of the page can be dragged as well.
-  if (!dataTransfer?.types.length || dataTransfer.types.includes('Files')) showDropOverlay(dragCount + 1);
+  const isFiles = !dataTransfer?.types.length || dataTransfer.types.includes('Files');
+  if (isFiles) showDropOverlay([...dragEntered, target as Node]);
 });
-onPageDrag('dragleave', () => showDropOverlay(dragCount - 1));
+onPageDrag('dragleave', ({ target }) => {
+  const left = dragEntered.lastIndexOf(target as Node);
+  showDropOverlay(dragEntered.filter((_, index) => index !== left));
+});
 onPageDrag('dragover');
 onPageDrag('drop', ({ dataTransfer }) => {
-  showDropOverlay(0);
+  showDropOverlay([]);
   if (dataTransfer?.files.length) handleFiles(dataTransfer.files);
 });
+document.addEventListener('pointermove', endUnheardDrag, true);
+document.addEventListener('keydown', endUnheardDrag, true);
 
 bindUploadInput('file-input', handleFiles);
 bindUploadInput('folder-input', handleFiles);

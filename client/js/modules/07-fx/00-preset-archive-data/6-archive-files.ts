@@ -131,7 +131,7 @@ function bindUserFxArchiveDrop(): void {
     event.preventDefault();
     event.stopPropagation();
     area.classList.remove('dragover');
-    showDropOverlay(0);
+    showDropOverlay([]);
     for (const file of event.dataTransfer!.files) readUserFxArchiveImportFile(file);
   });
 }
