@@ -3,7 +3,7 @@
 import { build, transform } from 'esbuild';
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises';
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -216,6 +216,25 @@ const buildPrograms = async () => {
   ]);
 };
 
+// Fills in what the sources leave open. %VERSION% is the one in package.json. %RELEASE% names all that was built: with it
+// in the addresses and in the name of their store, an installed player never runs the parts of two builds together.
+const fillInRelease = async () => {
+  const { version } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
+  const digest = createHash('sha256').update(version);
+  const openFiles = new Map();
+  const paths = (await readdir(dist, { recursive: true })).map(name => join(dist, name)).sort();
+  for (const path of paths.filter(path => statSync(path).isFile())) {
+    const bytes = await readFile(path);
+    digest.update(bytes);
+    const text = /\.(html|js)$/.test(path) ? bytes.toString() : '';
+    if (/%(VERSION|RELEASE)%/.test(text)) openFiles.set(path, text);
+  }
+  const release = digest.digest('hex').slice(0, 8);
+  for (const [path, text] of openFiles) {
+    await write(path, text.replaceAll('%VERSION%', version).replaceAll('%RELEASE%', release));
+  }
+};
+
 await Promise.all([dist, local].map(folder => rm(folder, { recursive: true, force: true })));
 await Promise.all([
   buildModules(),
@@ -226,3 +245,4 @@ await Promise.all([
   buildLyricsWindow(),
   buildPrograms(),
 ]);
+await fillInRelease();

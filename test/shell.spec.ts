@@ -84,11 +84,11 @@ test('an offline start works after one visit, and starts leave one copy of each 
   const cached = () =>
     page.evaluate(async () => {
       const names = (await caches.keys()).sort();
-      const keys = await (await caches.open('vorlane-app-v20260801-tv-release')).keys();
+      const keys = await (await caches.open(names.at(-1)!)).keys();
       return { names, addresses: keys.map(key => key.url) };
     });
   const { names } = await cached();
-  expect(names).toEqual(['a-neighbour', 'vorlane-app-v20260801-tv-release']);
+  expect(names).toEqual(['a-neighbour', expect.stringMatching(/^vorlane-app-v20260801-tv-release-\w{8}$/)]);
 
   await page.reload();
   const { addresses } = await cached();
@@ -113,7 +113,7 @@ test('an offline start works after one visit, and starts leave one copy of each 
 });
 
 test('a library whose tag failed is read again, and a missing module is on record', async ({ page }) => {
-  await page.route(/vendor\/gsap\.js$/, route => route.abort());
+  await page.route(/vendor\/gsap\.js\?v=\w{8}$/, route => route.abort());
   await page.route(/05-playback\/07-search\.js/, route => route.fulfill({ status: 404 }));
   await openPlayer(page);
   const start = await page.evaluate(() => {

@@ -18,7 +18,7 @@ const TEMPO_TRACKER_TIMEOUT_MS = 16000;
 var tempoTrackerWorkerUrl = '';
 
 function tempoTrackerScriptUrl(): string {
-  return new URL('vendor/tempo-tracker.js', document.baseURI).href;
+  return new URL('vendor/tempo-tracker.js?v=%RELEASE%', document.baseURI).href;
 }
 
 function getTempoTrackerWorkerUrl(): string {
