@@ -1,6 +1,7 @@
 // The page at /demo/: what happens outside the player with the services, to be brought about by hand. It also takes
 // the reports that a service would take, and says whether an update is out.
 import type { FastifyInstance } from 'fastify';
+import { version } from '../package.json';
 import {
   accountWords,
   allClients,
@@ -15,15 +16,16 @@ import {
 } from './accounts';
 import { moodOf, moods, setMood, moodWords } from './moods';
 
-const currentVersion = '2.0.3';
+const [major, minor] = version.split('.').map(Number);
+const nextVersion = `${major}.${minor + 1}.0`;
 const updates: Record<string, object> = {
-  none: { latestVersion: currentVersion, updateAvailable: false },
-  preview: { latestVersion: '2.1.0-beta.1', updateAvailable: false, preview: true },
+  none: { latestVersion: version, updateAvailable: false },
+  preview: { latestVersion: `${nextVersion}-beta.1`, updateAvailable: false, preview: true },
   available: {
-    latestVersion: '2.1.0',
+    latestVersion: nextVersion,
     updateAvailable: true,
     release: {
-      version: '2.1.0',
+      version: nextVersion,
       summary: '更安静的启动，更稳的歌词。',
       notes: ['启动更快', '歌词跟得更紧', '歌单架支持拖动', '修复耳机切换后无声', '其他改进'],
       downloadPages: [
@@ -122,7 +124,7 @@ export function demoRoutes(server: FastifyInstance) {
   }));
   server.post('/demo/', request => act(request.body));
 
-  server.get('/api/update/latest', () => ({ configured: true, currentVersion, ...updates[update] }));
+  server.get('/api/update/latest', () => ({ configured: true, currentVersion: version, ...updates[update] }));
   server.post('/api/listen/report', request => {
     note('听歌记录', request.body);
     return { ok: true };
