@@ -1,9 +1,11 @@
 import { expect, test, type Page } from '@playwright/test';
 import { once } from 'node:events';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { join } from 'node:path';
 import { openPlayer } from './player';
 import { openQueue, song, tone } from './streams';
-import { fulfillSound } from './tones';
+import { fulfillSound, toneFile } from './tones';
 
 const onQq = (mid: string, name: string): Song => ({ provider: 'qq', mid, name, artist: 'Ada' });
 
@@ -193,6 +195,75 @@ test('a local file plays without the backend and learns its length', async ({ pa
   expect(plays).toBe(true);
   await expect.poll(() => state(page)).toMatchObject({ name: 'Mine', playing: true, sounds: true });
   expect(await page.evaluate(() => [playQueue[0].duration, currentLocalSong?.name])).toEqual([20, 'Mine']);
+});
+
+test('local files that can’t be read are named and passed over, and a queue of nothing else ends', async ({ page }) => {
+  await openQueue(page, []);
+  // A file's name says what it holds: a tone, nothing, text, or that there's no file any more.
+  await page.evaluate(async tone => {
+    const sound = await (await fetch(`data:audio/wav;base64,${tone}`)).blob();
+    const told: string[] = [];
+    const show = showSourceFallbackNotice;
+    window.showSourceFallbackNotice = (title, body) => (told.push(`${title}：${body}`), show(title, body));
+    const songs = (names: string[]) =>
+      names.map(name => {
+        const content = { Tone: sound, Empty: '', Text: 'no sound' }[name.split(' ')[0]];
+        const song = localSongFromAudioFile(new File([content ?? ''], `${name}.mp3`));
+        return content === undefined ? { ...song, localUrl: undefined } : song;
+      });
+    Object.assign(window, { told, songs });
+  }, tone.toString('base64'));
+  const told = () => page.evaluate(() => (window as any).told.splice(0).map((text: string) => text.split('可能')[0]));
+  const sounds = (name: string) => expect.poll(() => state(page)).toMatchObject({ name, playing: true, sounds: true });
+
+  const names = ['Empty 1', 'Tone 2', 'Text 3', 'Empty 4', 'Gone 5', 'Text 6', 'Tone 7'];
+  await page.evaluate(names => importLocalAudioSongs((window as any).songs(names)), names);
+  await sounds('Tone 2');
+  expect(await told()).toEqual(['已跳过无法读取的本地文件：“Empty 1”']);
+  await page.evaluate(() => void (audio!.currentTime = audio!.duration - 0.2));
+  await sounds('Tone 7');
+  expect(await told()).toEqual(['已跳过无法读取的本地文件：“Text 3”、“Empty 4”、“Gone 5” 等 4 个文件']);
+  await page.evaluate(() => prevTrack(true));
+  await sounds('Tone 2');
+  expect(await told()).toEqual([]);
+
+  // Whoever chooses such a file hears why it doesn't play, and nothing else.
+  expect(await play(page, 2, { manual: true })).toBe(false);
+  await expect(page.locator('#toast')).toHaveText('播放启动失败，请重新选择本地音乐');
+  expect(await state(page)).toMatchObject({ name: 'Text 3', playing: false });
+  expect(await told()).toEqual(['无法读取本地文件：“Text 3”']);
+
+  const ending = await page.evaluate(async () => {
+    playQueue = (window as any).songs(['Text 1', 'Gone 2', 'Empty 3']);
+    const starts = trackSwitchToken;
+    return [await playQueueAt(0), trackSwitchToken - starts];
+  });
+  expect(ending).toEqual([false, 1]);
+  expect(await told()).toEqual(['无法读取本地文件：“Text 1”、“Gone 2”、“Empty 3”']);
+});
+
+test('a local file that is moved while it plays makes way for the next', async ({ page }, info) => {
+  const folder = info.outputPath('songs');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '1.wav'), toneFile(1500)); // more than the browser reads ahead
+  writeFileSync(join(folder, '2.wav'), tone);
+  await openQueue(page, []);
+  await page.setInputFiles('#folder-input', folder);
+  await expect.poll(() => state(page)).toMatchObject({ name: '1', sounds: true });
+  rmSync(join(folder, '1.wav'));
+  await page.evaluate(() => void (audio!.currentTime = 1400));
+  await expect.poll(() => state(page)).toMatchObject({ name: '2', sounds: true });
+  expect(await notices(page)).toEqual(['已跳过无法读取的本地文件']);
+});
+
+test('a browser that refuses to start a local file’s sound asks for a press of play', async ({ page }) => {
+  await openQueue(page, []);
+  await page.evaluate(tone => {
+    HTMLMediaElement.prototype.play = () => Promise.reject(new DOMException('no gesture', 'NotAllowedError'));
+    playQueue = [{ type: 'local', name: 'Mine', localKey: 'mine', localUrl: `data:audio/wav;base64,${tone}` }];
+    return playQueueAt(0);
+  }, tone.toString('base64'));
+  expect(await notices(page)).toEqual(['本地音乐已载入']);
 });
 
 test.describe('a song without a stream', () => {

@@ -512,10 +512,15 @@ function bindPlaybackProgressEvents(media: HTMLAudioElement | null): void {
       if (name === 'playing') noteSoundForStartupAutoplay();
     });
   }
-  for (const name of ['error', 'stalled']) {
+  for (const name of ['error', 'stalled', 'waiting']) {
     media.addEventListener(name, () => {
       if (!isCurrent() || soundingTrackToken !== trackSwitchToken) return;
       if (!playbackMediaMatchesCurrentQueueItem(media)) return;
+      if (currentLocalSong) {
+        leaveLostFile(media, currentLocalSong);
+        return;
+      }
+      if (name === 'waiting') return;
       if (name === 'error' && !canRefreshCurrentPlaybackUrlForResume(playQueue[currentIdx])) {
         const isNetwork = media.error?.code === MediaError.MEDIA_ERR_NETWORK;
         showSourceFallbackNotice('播放失败', playbackFailureToastText(isNetwork ? 'network' : 'decode'));

@@ -203,7 +203,7 @@ function importLocalAudioSongs(songs: (Song | null | undefined)[], opts: { cover
 async function playImportedSongs(coverFile?: File): Promise<void> {
   const queue = playQueue;
   try {
-    await playQueueAt(0, { manual: true });
+    await playQueueAt(0, { manual: true, passesUnreadable: 1 });
   } catch (error) {
     console.warn('[LocalImport]', error);
   }

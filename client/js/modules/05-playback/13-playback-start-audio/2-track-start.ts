@@ -5,6 +5,8 @@
 interface PlayQueueOptions {
   /** The user asked for this very track: if it won't sound, tell them instead of playing another. */
   manual?: boolean;
+  /** Where a local file that can't be read makes way for another: 1 on, -1 back. A manual start stays with its file. */
+  passesUnreadable?: 1 | -1;
   /** Start-up playback: no notices. */
   startupAutoplay?: boolean;
   /** Seconds. Without one, the position restored at start-up may apply. */

@@ -1,6 +1,15 @@
-// The second half of a local file's start. It asks nothing of the backend and has no fallback.
+// The second half of a local file's start, which asks nothing of the backend, and what becomes of a file that can't be
+// read.
 
-/** True when the file plays. */
+const LOCAL_PROBE_MS = 3000;
+const NAMED_FILES = 3;
+
+/** Each is named once, however often the queue comes round to it. */
+var namedUnreadableFiles = new WeakSet<Song>();
+/** The start whose file has broken off. */
+var lostFileToken = 0;
+
+/** True when the file plays, or what was started in its place. */
 async function playLocalQueueSong(
   song: Song | null | undefined,
   idx: number,
@@ -9,12 +18,12 @@ async function playLocalQueueSong(
   opts: PlayQueueOptions = {},
   restoredAt = 0,
 ): Promise<boolean> {
-  if (!song?.localUrl) {
-    showToast('本地文件已失效，请重新导入后继续');
-    forcePlaybackControlsInteractive();
-    return false;
-  }
+  if (!song) return false;
   const start: PlaybackInvocation = { song, idx, token };
+  if (!song.localUrl) {
+    forcePlaybackControlsInteractive();
+    return passUnreadableFile(start, opts);
+  }
   const { localUrl } = song;
   const isCurrentFile = () => token === trackSwitchToken && currentLocalSong?.localKey === song.localKey;
   currentLocalSong = playQueue[idx] = song;
@@ -59,6 +68,7 @@ async function playLocalQueueSong(
   if (!playedStartStillCurrent(start, media, sounds)) return false;
   forcePlaybackControlsInteractive();
   if (!sounds) {
+    if (audio?.error) return passUnreadableFile(start, opts);
     if (opts.startupAutoplay) return false;
     tellPlayFailure(opts, () => {
       if (opts.manual) showToast('播放启动失败，请重新选择本地音乐');
@@ -79,4 +89,67 @@ async function playLocalQueueSong(
     firstVisualPlay ? 680 : 520,
   );
   return true;
+}
+
+/**
+ * Names a file that is damaged, empty or gone, and plays the next item that can be read, each being tried once. A file
+ * that the user chose keeps its place.
+ */
+async function passUnreadableFile(start: PlaybackInvocation, opts: PlayQueueOptions): Promise<boolean> {
+  markQueueItemPlaybackFailed(start.idx);
+  const unreadable = [start.song];
+  const direction = opts.passesUnreadable ?? (opts.manual ? 0 : 1);
+  const others = direction ? [...playQueue.slice(start.idx + 1), ...playQueue.slice(0, start.idx)] : [];
+  if (direction < 0) others.reverse();
+  let next: Song | undefined;
+  for (const song of others) {
+    if (hasRecentPlaybackFailure(song)) continue;
+    const readable = !isLocalSong(song) || (await isLocalFileReadable(song));
+    if (!trackStartStillCurrent(start)) return false;
+    if (readable) {
+      next = song;
+      break;
+    }
+    unreadable.push(song);
+  }
+
+  const tell = (title: string, songs: Song[]) => {
+    songs.forEach(song => namedUnreadableFiles.add(song));
+    const names = songs.slice(0, NAMED_FILES).map(song => `“${song.name}”`);
+    const rest = songs.length > NAMED_FILES ? ` 等 ${songs.length} 个文件` : '';
+    showSourceFallbackNotice(title, `${names.join('、')}${rest}可能已损坏、为空或被移走，请重新导入。`);
+  };
+  const idx = next ? playQueue.indexOf(next) : -1;
+  if (idx < 0) {
+    if (opts.startupAutoplay) return false;
+    tellPlayFailure(opts, () => {
+      showToast(start.song.localUrl ? '播放启动失败，请重新选择本地音乐' : '本地文件已失效，请重新导入后继续');
+      tell('无法读取本地文件', unreadable);
+    });
+    return false;
+  }
+  const unnamed = unreadable.filter(song => !namedUnreadableFiles.has(song));
+  if (unnamed.length && !opts.startupAutoplay) tell('已跳过无法读取的本地文件', unnamed);
+  const plays = await playQueueAt(idx, { ...opts, resumeAt: undefined, autoRepeat: false, skipShuffleOrder: true });
+  return !!plays;
+}
+
+/** Goes on when a file breaks off: damaged further in, or moved while it played, for whose rest the element only waits. */
+async function leaveLostFile(media: HTMLAudioElement, song: Song): Promise<void> {
+  const start: PlaybackInvocation = { song, idx: currentIdx, token: trackSwitchToken };
+  if (!media.error && (await isLocalFileReadable(song))) return;
+  if (!trackStartStillCurrent(start) || lostFileToken === start.token) return;
+  lostFileToken = start.token;
+  media.pause();
+  passUnreadableFile(start, { preserveHomeState: true });
+}
+
+/** Whether the browser finds sound in it. A slow disk gets the benefit of the doubt. */
+async function isLocalFileReadable({ localUrl }: Song): Promise<boolean> {
+  if (!localUrl) return false;
+  const probe = new Audio(localUrl);
+  probe.preload = 'metadata';
+  const found = await waitForMediaEvent(probe, ['loadedmetadata'], LOCAL_PROBE_MS);
+  emptyMediaElement(probe);
+  return found !== false;
 }

@@ -189,7 +189,8 @@ async function recoverFailedAudioPlay(
   token: number,
 ): Promise<boolean> {
   if (!playbackAttemptStillCurrent(media, token)) return false;
-  if (opts.trackSwitch && mediaSourceAddress(media)) {
+  const isUnreadableFile = !!media.error && !!currentLocalSong;
+  if (opts.trackSwitch && mediaSourceAddress(media) && !isUnreadableFile) {
     try {
       return !!(await retryTrackSwitchAudioPlayOnce(opts, error, media, token));
     } catch (retryError) {

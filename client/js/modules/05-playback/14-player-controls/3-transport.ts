@@ -89,7 +89,7 @@ function prevTrack(manual?: boolean): void {
   playToggleBusy = false;
   forcePlaybackControlsInteractive();
   currentIdx = (currentIdx - 1 + playQueue.length) % playQueue.length;
-  startSteppedTrack(manual);
+  startSteppedTrack(manual, -1);
 }
 
 async function playAfterQueueTail(manual?: boolean): Promise<void> {
@@ -108,11 +108,12 @@ async function playAfterQueueTail(manual?: boolean): Promise<void> {
   startSteppedTrack(manual);
 }
 
-async function startSteppedTrack(manual?: boolean): Promise<void> {
+async function startSteppedTrack(manual?: boolean, direction: 1 | -1 = 1): Promise<void> {
   try {
     await playQueueAt(currentIdx, {
       // Whoever is on the home screen stays there when the player goes on by itself.
       ...(manual ? { manual: true } : { waitsForBackend: true, preserveHomeState: true }),
+      passesUnreadable: direction,
       suppressPlayFailureNotice: true,
       // The queue is shuffled already: walk it.
       ...(playMode === 'shuffle' && { skipShuffleOrder: true }),
