@@ -1,4 +1,5 @@
 // Sound and pictures: made in the studio's threads when first asked for, kept in memory, served with byte ranges.
+import { EventEmitter, once } from 'node:events';
 import { availableParallelism } from 'node:os';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -6,87 +7,147 @@ import { Worker } from 'node:worker_threads';
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
 import { arrange, sampleRate } from './arrangement';
 import { originOf, recordings, type Recording } from './catalogue';
-import type { Delivery, Order } from './studio';
+import type { Delivery, Order, Step } from './studio';
 
 const frameBytes = 4;
 const headerBytes = 44;
 const pieceBytes = 256 * 1024;
 const keptSongBytes = 400 * 1024 * 1024;
 const slowStart = 4000; // ms
+const patience = 5000; // ms, after which a song that nobody reads ends
 const previewSeconds = 30;
 
-// ---- The studio ----
+// ---- The studio: each of its threads takes a step of the job that is wanted most, a bar of a song or a picture ----
+
+// How much a job is wanted. What nobody waits for any more stays where it is.
+type Urgency = keyof typeof urgencies;
+const urgencies = { none: 0, ahead: 1, picture: 2, sound: 3 };
 
 interface Job {
+  number: number;
+  order: Order;
+  urgency: () => Urgency;
   receive: (delivery: Delivery) => void;
+  thread?: Thread; // a song stays with the thread that began it
 }
-const threads: { worker: Worker; jobs: Map<number, Job> }[] = [];
+interface Thread {
+  worker: Worker;
+  job?: Job; // whose step is under way
+}
+const threads: Thread[] = [];
+const threadLimit = Math.max(2, Math.min(4, availableParallelism() - 2));
+const jobs = new Set<Job>(); // the one whose last step is longest ago first
 let lastJob = 0;
 
 function startThread() {
   const worker = new Worker(new URL('./studio.mjs', import.meta.url));
-  const thread = { worker, jobs: new Map<number, Job>() };
+  const thread: Thread = { worker };
   worker.unref();
-  const receive = (delivery: Delivery) => {
-    const job = thread.jobs.get(delivery.job);
-    if (delivery.done || delivery.error) thread.jobs.delete(delivery.job);
-    job?.receive(delivery);
-  };
-  worker.on('message', receive);
+  worker.on('message', (delivery: Delivery) => {
+    const job = thread.job!;
+    thread.job = undefined;
+    if (jobs.delete(job)) {
+      if (!delivery.done && !delivery.error) jobs.add(job);
+      job.receive(delivery);
+    }
+    assignSteps();
+  });
   worker.on('error', error => {
     threads.splice(threads.indexOf(thread), 1);
-    for (const job of thread.jobs.keys()) receive({ job, error: String(error) });
+    for (const job of [...jobs].filter(job => job.thread === thread)) {
+      jobs.delete(job);
+      job.receive({ error: String(error) });
+    }
+    assignSteps();
   });
   threads.push(thread);
   return thread;
 }
 
-// Gives the order to the thread with the least to do.
-function commission(order: Order, receive: Job['receive']) {
-  const job = ++lastJob;
-  const idle = threads.find(({ jobs }) => !jobs.size);
-  const limit = Math.max(2, Math.min(4, availableParallelism() - 2));
-  const thread =
-    idle ??
-    (threads.length < limit
-      ? startThread()
-      : threads.reduce((least, other) => (other.jobs.size < least.jobs.size ? other : least)));
-  thread.jobs.set(job, { receive });
-  thread.worker.postMessage({ job, order });
+// To be called whenever somebody begins to wait.
+function assignSteps() {
+  const wanted = [...jobs]
+    .map(job => ({ job, urgency: urgencies[job.urgency()] }))
+    .filter(({ job, urgency }) => urgency && job.thread?.job !== job)
+    .sort((one, other) => other.urgency - one.urgency);
+  for (const { job } of wanted) {
+    const idle = () => threads.find(thread => !thread.job) ?? (threads.length < threadLimit ? startThread() : null);
+    const thread = job.thread ?? idle();
+    if (!thread || thread.job) continue;
+    const step: Step = { job: job.number, order: job.thread ? undefined : job.order };
+    thread.job = job;
+    job.thread = thread;
+    thread.worker.postMessage(step);
+  }
+}
+
+function commission(order: Order, urgency: Job['urgency'], receive: Job['receive']): Job {
+  const job = { number: ++lastJob, order, urgency, receive };
+  jobs.add(job);
+  return job;
+}
+
+function leaveJob(job: Job) {
+  const left: Step = { job: job.number, left: true };
+  if (jobs.delete(job)) job.thread?.worker.postMessage(left);
 }
 
 // ---- Songs ----
 
-// One recording's sound, filled from the start while it's being played in the studio.
+// One recording's sound, filled from the start while somebody reads it.
 class Take {
   readonly sound: Buffer;
+  private readonly job: Job;
+  private readonly progress = new EventEmitter().setMaxListeners(0);
   private ready = 0;
+  private readers = 0;
+  private leaving?: NodeJS.Timeout;
   private error = '';
-  private waiting: (() => void)[] = [];
 
-  constructor(recording: Recording) {
+  constructor(private readonly recording: Recording) {
     const plan = arrange(recording);
     this.sound = Buffer.allocUnsafe(plan.frames * frameBytes);
-    commission({ recording, plan }, ({ part, error = '' }) => {
+    const urgency = () => (this.progress.listenerCount('more') ? 'sound' : this.readers ? 'ahead' : 'none');
+    this.job = commission({ recording, plan }, urgency, ({ part, error = '' }) => {
       if (part) {
         this.sound.set(part, this.ready);
         this.ready += part.length;
       }
       if (error) {
         this.error = error;
-        takes.delete(recording.index);
+        this.forget();
       }
-      const resume = this.waiting;
-      this.waiting = [];
-      resume.forEach(go => go());
+      this.progress.emit('more');
     });
   }
 
-  // The bytes from `start`, as many as are there, up to `end`.
-  async read(start: number, end: number): Promise<Buffer> {
-    while (this.ready <= start && !this.error) await new Promise<void>(go => this.waiting.push(go));
-    if (this.error) throw new Error(this.error);
-    return this.sound.subarray(start, Math.min(end, this.ready, start + pieceBytes));
+  // The bytes from `start` to `end`, piece by piece as they come.
+  async *read(start: number, end: number, signal: AbortSignal) {
+    this.readers++;
+    clearTimeout(this.leaving);
+    try {
+      for (let place = start; place < end;) {
+        while (this.ready <= place && !this.error) {
+          const more = once(this.progress, 'more', { signal });
+          assignSteps();
+          await more;
+        }
+        if (this.error) throw new Error(this.error);
+        const piece = this.sound.subarray(place, Math.min(end, this.ready, place + pieceBytes));
+        yield piece;
+        place += piece.length;
+      }
+    } finally {
+      // A player reads in several requests, one after the other.
+      if (!--this.readers && this.ready < this.sound.length) {
+        this.leaving = setTimeout(() => this.forget(), patience).unref();
+      }
+    }
+  }
+
+  private forget() {
+    leaveJob(this.job);
+    if (takes.get(this.recording.index) === this) takes.delete(this.recording.index);
   }
 }
 
@@ -124,15 +185,13 @@ function waveHeader(bytes: number): Buffer {
 const soundBytes = (recording: Recording) => arrange(recording).frames * frameBytes;
 
 // The file's bytes from `start` to `end`: a header, then the recordings one after the other.
-async function* readFile(tracks: Recording[], header: Buffer, start: number, end: number) {
+async function* readFile(tracks: Recording[], header: Buffer, start: number, end: number, signal: AbortSignal) {
   if (start < headerBytes) yield header.subarray(start, Math.min(end, headerBytes));
   let from = headerBytes;
   for (const track of tracks) {
     const until = from + soundBytes(track);
-    for (let place = Math.max(start, from); place < Math.min(end, until);) {
-      const piece = await takeOf(track).read(place - from, Math.min(end, until) - from);
-      yield piece;
-      place += piece.length;
+    if (start < until && end > from) {
+      yield* takeOf(track).read(Math.max(start, from) - from, Math.min(end, until) - from, signal);
     }
     from = until;
   }
@@ -189,7 +248,9 @@ async function sendSound(request: FastifyRequest, reply: FastifyReply, address: 
   if (range) reply.code(206).header('Content-Range', `bytes ${start}-${end - 1}/${size}`);
   reply.type('audio/wav').header('Content-Length', end - start);
   if (flaw === 'slow' && start === 0) await wait(slowStart);
-  const file = readFile(tracks, waveHeader(bytes), start, end);
+  const hangUp = new AbortController();
+  reply.raw.once('close', () => hangUp.abort());
+  const file = readFile(tracks, waveHeader(bytes), start, end, hangUp.signal);
   return reply.send(
     Readable.from(flaw === 'stops' ? breakOff(request, file, start, size / 2) : file, { objectMode: false }),
   );
@@ -197,25 +258,38 @@ async function sendSound(request: FastifyRequest, reply: FastifyReply, address: 
 
 // ---- Covers ----
 
-const covers = new Map<string, Promise<Buffer>>();
+interface Picture {
+  image: Promise<Buffer>;
+  viewers: number; // who wait for it
+}
+const covers = new Map<string, Picture>();
 const coverScenes = 'sea|garden|city|ribbons|ridges|aurora|orbit|lotus|dunes|fireworks|portrait';
 const coverSize = 720;
 
-function picture(name: string, order: () => Order | Promise<Order>): Promise<Buffer> {
-  const known = covers.get(name);
-  if (known) return known;
+function picture(name: string, viewer: FastifyReply, order: () => Order | Promise<Order>): Promise<Buffer> {
+  const known = covers.get(name) ?? orderPicture(name, order);
+  known.viewers++;
+  viewer.raw.once('close', () => known.viewers--);
+  assignSteps();
+  return known.image;
+}
+
+function orderPicture(name: string, order: () => Order | Promise<Order>): Picture {
   const made = Promise.resolve(order()).then(
     ready =>
-      new Promise<Buffer>((resolve, reject) =>
-        commission(ready, ({ part, error }) => {
+      new Promise<Buffer>((resolve, reject) => {
+        const urgency = () => (ordered.viewers ? 'picture' : 'none');
+        commission(ready, urgency, ({ part, error }) => {
           if (part) resolve(Buffer.from(part));
           if (error) reject(new Error(error));
-        }),
-      ),
+        });
+        assignSteps();
+      }),
   );
-  covers.set(name, made);
+  const ordered: Picture = { image: made, viewers: 0 };
+  covers.set(name, ordered);
   made.catch(() => covers.delete(name));
-  return made;
+  return ordered;
 }
 
 // `param=80y80` asks for a small one.
@@ -226,9 +300,9 @@ async function sendCover(reply: FastifyReply, address: string) {
   const seed = Number(number);
   const asked = Number(url.searchParams.get('param')?.match(/^(\d{2,4})y\1$/)?.[1] ?? coverSize);
   const width = [160, 320].find(step => step >= asked) ?? coverSize;
-  const whole = () => picture(`${scene}-${seed}`, () => ({ scene, seed }));
-  const small = () => picture(`${scene}-${seed} ${width}`, async () => ({ picture: await whole(), width }));
-  const image = await (width < coverSize ? small() : whole());
+  const whole = picture(`${scene}-${seed}`, reply, () => ({ scene, seed }));
+  const small = () => picture(`${scene}-${seed} ${width}`, reply, async () => ({ picture: await whole, width }));
+  const image = await (width < coverSize ? small() : whole);
   return reply.type('image/jpeg').header('Cache-Control', 'public, max-age=3600').send(image);
 }
 

@@ -44,6 +44,22 @@ test('sound comes in any byte range', async ({ request }) => {
   expect((await read(`bytes=${size}-`)).status()).toBe(416);
 });
 
+test('songs that nobody reads any more make way for the one that is waited for', async ({ baseURL }) => {
+  const read = (song: number, range: string, signal?: AbortSignal) =>
+    fetch(`${baseURL}/media/songs/${song}.wav`, { headers: { range }, signal }).then(answer => answer.arrayBuffer());
+  const song = 200 + (Date.now() % 9000); // a kept song needn't be made again
+  const leave = new AbortController();
+  const left = Array.from({ length: 16 }, (_, index) => read(song + index, 'bytes=0-', leave.signal));
+  await read(song, 'bytes=0-99');
+  leave.abort();
+  await Promise.allSettled(left);
+  const first = await Promise.race([
+    read(song + 16, 'bytes=0-99').then(() => 'the start of the wanted song'),
+    read(song, 'bytes=-99').then(() => 'the end of a song that was left'),
+  ]);
+  expect(first).toBe('the start of the wanted song');
+});
+
 test('the proxies serve nothing but their own addresses', async ({ request }) => {
   for (const url of ['http://127.0.0.1:1/secret', 'file:///etc/passwd', 'http://x/media/covers/../../x.jpg', '', 'x']) {
     for (const proxy of ['/api/audio', '/api/cover']) {
