@@ -1,4 +1,4 @@
-import { expect, test, type Page } from '@playwright/test';
+import { expect, test, type Page, type Request } from '@playwright/test';
 import { once } from 'node:events';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -77,6 +77,26 @@ test('a start that a newer one overtook leaves no trace, even when it fails', as
   expect(await notices(page)).toEqual([]);
   expect(await page.evaluate(() => playQueue[0].trial)).toBeUndefined();
   await expect(page.locator('#trial-banner')).not.toHaveClass(/show/);
+});
+
+test('what a skipped song has asked for is called off, so that the next one needn’t wait behind it', async ({
+  page,
+}) => {
+  await openQueue(page, [song('held', { cover: 'http://covers.test/held.jpg' }), song('2')]);
+  await page.evaluate(() => void (loginStatus = { loggedIn: true }));
+  const asked = new Set<string>();
+  const calledOff = new Set<string>();
+  const path = (request: Request) => new URL(request.url()).pathname;
+  await page.route(/held/, route => void asked.add(path(route.request())));
+  page.on('requestfailed', request => calledOff.add(path(request)));
+  const errors: string[] = [];
+  page.on('console', message => message.type() === 'error' && errors.push(message.text()));
+  page.evaluate(() => playQueueAt(0));
+  const paths = ['/api/cover', '/api/lyric', '/api/song/like/check', '/api/song/url'];
+  await expect.poll(() => [...asked].sort()).toEqual(paths);
+  expect(await play(page, 1)).toBe(true);
+  await expect.poll(() => [...calledOff].sort()).toEqual(paths);
+  expect(errors).toEqual([]);
 });
 
 test('a start succeeds on the fresh element that a closed audio graph needs', async ({ page }) => {

@@ -44,7 +44,7 @@ async function loadCoverFromUrl(directUrl: string, opts: CoverApplyOptions = {})
   const isWanted = requestCover(opts);
   if (isProxyableCoverUrl(directUrl)) {
     for (const src of [coverProxySrc(directUrl), directUrl]) {
-      const img = await loadCoverImage(src);
+      const img = await loadCoverImage(src, opts.trackToken ? trackRequests.signal : undefined);
       if (!isWanted()) return;
       if (!img) continue;
       showCoverImage(img, src, { ...opts, coverKey: directUrl, coverSourceKind: 'url', coverSource: directUrl });
@@ -85,7 +85,8 @@ function requestCover(opts: CoverApplyOptions): () => boolean {
   return () => seq === coverRequestSeq && coverApplyStillCurrent(opts) && (!isReload || currentCoverSource === shown);
 }
 
-function loadCoverImage(src: string): Promise<HTMLImageElement | null> {
+/** Null when it's no picture, or when the signal has ended the loading. */
+function loadCoverImage(src: string, signal?: AbortSignal): Promise<HTMLImageElement | null> {
   return new Promise(resolve => {
     const img = new Image();
     img.crossOrigin = 'anonymous';
@@ -93,6 +94,9 @@ function loadCoverImage(src: string): Promise<HTMLImageElement | null> {
     img.onload = () => resolve(img);
     img.onerror = () => resolve(null);
     img.src = src;
+    signal?.addEventListener('abort', () => {
+      if (!img.complete) img.src = '';
+    });
   });
 }
 

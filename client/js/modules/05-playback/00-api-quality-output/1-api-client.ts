@@ -6,6 +6,8 @@ const REPLY_NAME_LIMIT = 400;
 interface ApiRequestOptions extends RequestInit {
   /** Bounds the wait for the response head. A request with a signal of its own has no time-out. */
   timeoutMs?: number;
+  /** Nobody needs the answer any more once another track starts. */
+  forTrack?: boolean;
 }
 
 // Origin of the backend for pages that a phone shell serves from the device: whoever deploys them sets it on the page
@@ -17,7 +19,7 @@ var VORLANE_REMOTE_API_ORIGIN: string = globalThis.VORLANE_REMOTE_API_ORIGIN || 
  * a hotel's sign-in page answers; the messages are those that `playbackFailureToastText` knows.
  */
 async function apiJson(url: string, opts: ApiRequestOptions = {}): Promise<any> {
-  const { timeoutMs, ...fetchOpts } = opts;
+  const { timeoutMs, forTrack, ...fetchOpts } = opts;
   attachVorlaneApiClientHeaders(url, fetchOpts);
   let timer = 0;
   if (Number(timeoutMs) > 0 && !fetchOpts.signal) {
@@ -25,6 +27,10 @@ async function apiJson(url: string, opts: ApiRequestOptions = {}): Promise<any> 
     fetchOpts.signal = timeout.signal;
     const reason = new DOMException('Network timeout', 'AbortError');
     timer = window.setTimeout(() => timeout.abort(reason), Number(timeoutMs));
+  }
+  if (forTrack) {
+    const { signal } = trackRequests;
+    fetchOpts.signal = fetchOpts.signal ? AbortSignal.any([fetchOpts.signal, signal]) : signal;
   }
   try {
     const response = await fetch(vorlaneApiUrl(url), fetchOpts);

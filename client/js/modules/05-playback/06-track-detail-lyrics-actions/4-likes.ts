@@ -156,7 +156,7 @@ function markSongsLiked(songs: Song[] | undefined, liked: boolean) {
 }
 
 /** Asks the services which of the songs are liked, each in batches, all at once. */
-function syncLikeStatusForSongs(songs?: Song[] | null) {
+function syncLikeStatusForSongs(songs?: Song[] | null, request?: ApiRequestOptions) {
   const groups = new Map<SongAccountAdapter, Set<string>>();
   for (const song of songs ?? []) {
     const adapter = songAccountAdapter(song);
@@ -173,7 +173,7 @@ function syncLikeStatusForSongs(songs?: Song[] | null) {
     const ids = [...idSet];
     const size = { spotify: 40, qishui: 40, kugou: 50 }[adapter.provider] ?? 200;
     return Array.from({ length: Math.ceil(ids.length / size) }, (_, batch) =>
-      checkLikedBatch(adapter, ids.slice(batch * size, (batch + 1) * size), isCurrent),
+      checkLikedBatch(adapter, ids.slice(batch * size, (batch + 1) * size), isCurrent, request),
     );
   });
   void Promise.all(checks).then(() => {
@@ -181,10 +181,15 @@ function syncLikeStatusForSongs(songs?: Song[] | null) {
   });
 }
 
-async function checkLikedBatch(adapter: SongAccountAdapter, ids: string[], isCurrent: () => boolean) {
+async function checkLikedBatch(
+  adapter: SongAccountAdapter,
+  ids: string[],
+  isCurrent: () => boolean,
+  request?: ApiRequestOptions,
+) {
   const { provider, likeCheckUrl, likeCheckParam } = adapter;
   try {
-    const reply = await apiJson(`${likeCheckUrl}?${likeCheckParam}=${urlPart(ids.join(','))}`);
+    const reply = await apiJson(`${likeCheckUrl}?${likeCheckParam}=${urlPart(ids.join(','))}`, request);
     if (!reply?.liked || !isCurrent()) return;
     for (const id of ids) {
       const liked = reply.liked[id];
@@ -193,12 +198,12 @@ async function checkLikedBatch(adapter: SongAccountAdapter, ids: string[], isCur
       if (liked != null && !isUnsure) likedSongMap[`${provider}:${id}`] = !!liked;
     }
   } catch (error) {
-    console.warn(`${provider} like check failed:`, error);
+    if ((error as Error).name !== 'AbortError') console.warn(`${provider} like check failed:`, error);
   }
 }
 
 function syncLikeStatusForSong(song?: Song | null) {
-  if (song && songAccountAdapter(song)?.like) syncLikeStatusForSongs([song]);
+  if (song && songAccountAdapter(song)?.like) syncLikeStatusForSongs([song], { forTrack: true });
   else updateLikeButtons(song);
 }
 

@@ -67,7 +67,7 @@ async function resolveAlbumGaplessPlaybackData(
   if (!song || isLocalSong(song)) return null;
   const { path, query, timeoutMs } = streamUrlRequest(song);
   const quality = requestedPlaybackQuality(song, qualityOverride);
-  return apiJson(`${path}?${(query + streamUrlQuery({ quality })).slice(1)}`, { timeoutMs });
+  return apiJson(`${path}?${(query + streamUrlQuery({ quality })).slice(1)}`, { timeoutMs, forTrack: true });
 }
 
 /**

@@ -183,6 +183,8 @@ function leavePreviousTrack(start: TrackStart): void {
   if (!opts.preserveHomeState) homeSuppressed = false;
   currentIdx = start.idx;
   trackSwitchToken++;
+  trackRequests.abort();
+  trackRequests = new AbortController();
   untoldPlayFailure = null;
 
   markPlayPhase(start, 'cancel-previous-track');
@@ -389,9 +391,9 @@ async function settleFailedStart(
   skipMessage: string,
 ): Promise<boolean> {
   const { token, opts } = start;
-  console.error(label, start.phase, error);
   // What the screen shows belongs to a newer start.
   if (token && token !== trackSwitchToken) return false;
+  console.error(label, start.phase, error);
   hideLoading();
   forcePlaybackControlsInteractive();
   const recovery = sourceFallbackRecoveryFromOptions(opts);

@@ -39,7 +39,8 @@ async function fetchLyric(song: Song, token: number, attempt = 0): Promise<void>
       refreshPersistentLyricCache(song);
       return;
     }
-    const result = applyFetchedLyricResponse(song, token, await apiJson(lyricEndpointForSong(song)));
+    const reply = await apiJson(lyricEndpointForSong(song), { forTrack: true });
+    const result = applyFetchedLyricResponse(song, token, reply);
     if (!result || result.usableLyric) return;
   } catch {
     if (token !== trackSwitchToken) return;
