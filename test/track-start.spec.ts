@@ -1,4 +1,4 @@
-import { expect, test, type Page, type Request } from '@playwright/test';
+import { expect, test, type Page, type Request, type Route } from '@playwright/test';
 import { once } from 'node:events';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -97,6 +97,22 @@ test('what a skipped song has asked for is called off, so that the next one need
   expect(await play(page, 1)).toBe(true);
   await expect.poll(() => [...calledOff].sort()).toEqual(paths);
   expect(errors).toEqual([]);
+});
+
+test('words and cover that are on their way when the quality changes still arrive', async ({ page }) => {
+  await openQueue(page, [song('1', { cover: 'http://covers.test/1.jpg' })]);
+  const held: Route[] = [];
+  await page.route(/api\/(lyric|cover)\?/, route => void held.push(route));
+  expect(await play(page, 0)).toBe(true);
+  await expect.poll(() => held.length).toBeGreaterThan(1);
+  expect(await page.evaluate(() => playQueueAt(0, { qualitySwitch: true, qualityOverride: 'standard' }))).toBe(true);
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+  for (const route of held) {
+    if (route.request().url().includes('lyric')) await route.fulfill({ json: { lyric: '[00:01.00]still wanted' } });
+    else await route.fulfill({ contentType: 'image/svg+xml', body: picture });
+  }
+  await expect.poll(() => page.evaluate(() => lyricsLines[0]?.text)).toBe('still wanted');
+  await expect.poll(() => page.evaluate(() => currentCoverSource?.src)).toContain('http://covers.test/1.jpg');
 });
 
 test('a start succeeds on the fresh element that a closed audio graph needs', async ({ page }) => {

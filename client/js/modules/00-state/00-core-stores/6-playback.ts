@@ -98,6 +98,8 @@ var playToggleBusy = false;
  * changed.
  */
 var trackSwitchToken = 0;
+/** The starts of the current track: more than one after changes of its quality. */
+var currentTrackTokens = { first: 0, last: 0 };
 /** Ends the requests made for a track when another starts: its own would queue behind them. */
 var trackRequests = new AbortController();
 /** What the current item was started from, for the listening statistics. */

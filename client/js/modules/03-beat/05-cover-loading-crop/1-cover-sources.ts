@@ -35,7 +35,7 @@ var coverFileQueue: Promise<void> = Promise.resolve();
 
 /** Whether the track that the cover is for is still wanted. */
 function coverApplyStillCurrent(opts?: CoverApplyOptions | null): boolean {
-  return !opts?.trackToken || opts.trackToken === trackSwitchToken;
+  return !opts?.trackToken || isTokenOfCurrentTrack(opts.trackToken);
 }
 
 /** Loads through the backend's proxy, whose pixels can be read, and directly when that fails. */

@@ -146,6 +146,15 @@ async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<bo
   }
 }
 
+/**
+ * Whether lyrics or a cover asked for under the token are this track's. A change of quality starts the track anew, and
+ * what was on its way still belongs to it.
+ */
+function isTokenOfCurrentTrack(token: number): boolean {
+  const { first, last } = currentTrackTokens;
+  return token === trackSwitchToken || (last === trackSwitchToken && token >= first && token < last);
+}
+
 function markPlayPhase(start: TrackStart, phase: string): void {
   start.phase = phase;
 }
@@ -183,8 +192,12 @@ function leavePreviousTrack(start: TrackStart): void {
   if (!opts.preserveHomeState) homeSuppressed = false;
   currentIdx = start.idx;
   trackSwitchToken++;
-  trackRequests.abort();
-  trackRequests = new AbortController();
+  currentTrackTokens.last = trackSwitchToken;
+  if (!opts.qualitySwitch) {
+    currentTrackTokens.first = trackSwitchToken;
+    trackRequests.abort();
+    trackRequests = new AbortController();
+  }
   untoldPlayFailure = null;
 
   markPlayPhase(start, 'cancel-previous-track');

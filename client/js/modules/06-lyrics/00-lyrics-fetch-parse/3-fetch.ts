@@ -43,7 +43,7 @@ async function fetchLyric(song: Song, token: number, attempt = 0): Promise<void>
     const result = applyFetchedLyricResponse(song, token, reply);
     if (!result || result.usableLyric) return;
   } catch {
-    if (token !== trackSwitchToken) return;
+    if (!isTokenOfCurrentTrack(token)) return;
     cancelPendingTrackFallbackLyrics();
     showTitleLineOfSong(song);
   }
@@ -57,7 +57,7 @@ function applyFetchedLyricResponse(
   reply?: LyricReply | null,
   { persist = true } = {},
 ): LyricParseResult | undefined {
-  if (token !== trackSwitchToken) return;
+  if (!isTokenOfCurrentTrack(token)) return;
   const merged = mergeInlineLyricResponseForSong(song, reply);
   cancelPendingTrackFallbackLyrics();
   const result = parseLyricResponseToOriginalState(song, merged);
@@ -84,14 +84,14 @@ function mergeInlineLyricResponseForSong(song?: Song | null, reply?: LyricReply 
 // ---- While a restored track starts, the network may still be on its way ----
 
 function shouldRetryStartupLyricFetch(song: Song | null, token: number, attempt: number): boolean {
-  if (!song || token !== trackSwitchToken || attempt >= 3) return false;
+  if (!song || !isTokenOfCurrentTrack(token) || attempt >= 3) return false;
   if (isLocalSong(song) || song.localKey || isPodcastSong(song)) return false;
   return startupAutoplayPreference || !!restoredLastPlaybackSnapshot || pendingPlaybackResumeAt > 0;
 }
 
 function scheduleStartupLyricFetchRetry(song: Song, token: number, attempt: number): void {
   const retry = () => {
-    if (token === trackSwitchToken) fetchLyric(song, token, attempt + 1);
+    if (isTokenOfCurrentTrack(token)) fetchLyric(song, token, attempt + 1);
   };
   setTimeout(retry, [700, 1600, 3200][attempt]);
 }

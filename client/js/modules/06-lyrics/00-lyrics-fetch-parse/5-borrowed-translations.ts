@@ -34,14 +34,14 @@ function scheduleNeteaseLyricTranslationFallback(song: Song, token: number, resu
 
 /** True when the current lyrics got a translation. */
 async function fetchNeteaseLyricTranslationFallback(song: Song, token: number, key: string): Promise<boolean> {
-  if (token !== trackSwitchToken) return false;
+  if (!isTokenOfCurrentTrack(token)) return false;
   const borrowed = lyricTranslationFallbackCache.get(key);
   if (borrowed) return mergeNeteaseFallbackTranslationsIntoCurrent(song, token, borrowed, key);
   try {
     const candidate = await findNeteaseLyricFallbackCandidate(song);
-    if (!candidate?.id || token !== trackSwitchToken) return false;
+    if (!candidate?.id || !isTokenOfCurrentTrack(token)) return false;
     const reply = await apiJson(`/api/lyric?id=${urlPart(candidate.id)}`, { timeoutMs: 5200 });
-    if (token !== trackSwitchToken) return false;
+    if (!isTokenOfCurrentTrack(token)) return false;
     const payload = buildLyricTranslationPayload(reply);
     if (payload.lines.length) {
       setInBoundedMap(lyricTranslationFallbackCache, key, payload, LYRIC_TRANSLATIONS_KEPT);
@@ -84,7 +84,7 @@ function mergeNeteaseFallbackTranslationsIntoCurrent(
   const current = currentLyricSong();
   const { lines, hasNativeKaraoke, timingSource, translationLines } = originalLyricsState;
   if (
-    token !== trackSwitchToken ||
+    !isTokenOfCurrentTrack(token) ||
     translationLines.length ||
     !current ||
     lyricTranslationFallbackKey(current) !== key
