@@ -122,6 +122,7 @@ test('durations come in seconds or milliseconds', async ({ page }) => {
     [{ duration: 1000 }, 1000],
     [{ duration: 0, dt: 180_000 }, 180],
     [{ duration: -5 }, 0],
+    [{ type: 'local', duration: 10_800 }, 10_800],
   ];
   for (const [song, seconds] of songs) {
     expect(await page.evaluate(song => playbackDurationFromSong(song), song)).toBe(seconds);

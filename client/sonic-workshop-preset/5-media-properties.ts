@@ -1,8 +1,6 @@
 // What's playing, and how the wallpaper is to look.
 
 const WORKSHOP_COVER_SIZE = 512;
-/** No song lasts so many seconds: above it, a song's length is in milliseconds. */
-const WORKSHOP_MAX_SECONDS = 10000;
 
 function workshopIsPlaying(): boolean {
   return playing && !!audio && !audio.paused;
@@ -31,8 +29,7 @@ function workshopArtistText(song: Song | null): string {
 /** In seconds. What plays knows best, unless it's an endless stream. */
 function workshopDuration(song: Song | null): number {
   if (Number.isFinite(audio?.duration)) return audio!.duration;
-  const duration = Number(song?.duration || song?.durationSec) || 0;
-  return duration > WORKSHOP_MAX_SECONDS ? duration / 1000 : duration;
+  return longMixDurationFromSong(song) || Number(song?.durationSec) || 0;
 }
 
 /** A missing setting counts as its default, an unreadable one as the lowest value. */

@@ -32,6 +32,7 @@ interface ListenSongSnapshot {
   source: string;
   provider: string;
   resolvedPlaybackProvider: string;
+  /** As the song has it. */
   duration: number;
 }
 
@@ -237,8 +238,8 @@ function finalizeListenSession(completed: boolean): void {
   if (emptyHomeActive) renderHomeDiscover();
 }
 
-function listenSnapshotDurationMs({ duration }: ListenSongSnapshot): number {
-  return Math.round(Math.max(0, duration > 10_000 ? duration : duration * 1000));
+function listenSnapshotDurationMs(song: ListenSongSnapshot): number {
+  return Math.round(longMixDurationFromSong(song) * 1000);
 }
 
 // One context that can't be written as JSON would keep the whole history from being stored.

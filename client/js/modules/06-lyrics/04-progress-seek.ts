@@ -74,15 +74,26 @@ var progressLyricPreviewRaf = 0;
 
 // ---- Position and display ----
 
-/** In seconds. Above 1000, a number counts as milliseconds. */
-function normalizePlaybackDurationSeconds(value: unknown): number {
+/** In seconds, 0 when unknown. A number above `mostSeconds` counts as milliseconds. */
+function normalizePlaybackDurationSeconds(value: unknown, mostSeconds = 1000): number {
   const duration = Number(value);
   if (!Number.isFinite(duration) || duration <= 0) return 0;
-  return duration > 1000 ? duration / 1000 : duration;
+  return duration > mostSeconds ? duration / 1000 : duration;
 }
 
-function playbackDurationFromSong(song?: Song | null): number {
-  return normalizePlaybackDurationSeconds(song?.duration || song?.durationMs || song?.dt);
+/**
+ * A song's length in seconds, 0 when unknown. Nobody else decides on its unit: services send milliseconds or seconds and
+ * don't say which, while the player measures its own songs, the local files, in seconds.
+ */
+function playbackDurationFromSong(song?: Song | null, mostSeconds?: number): number {
+  if (!song) return 0;
+  const length = song.duration || song.durationMs || song.dt;
+  return normalizePlaybackDurationSeconds(length, isLocalSong(song) ? Infinity : mostSeconds);
+}
+
+/** The same for whoever has to do with mixes of hours. Stored beat maps are found by it, so its limit stays. */
+function longMixDurationFromSong(song?: Song | null): number {
+  return playbackDurationFromSong(song, 10000);
 }
 
 function getPlaybackDurationSeconds(): number {

@@ -73,8 +73,7 @@ function beatMapSongKey(song?: Song | null): string {
   const id = firstPresent<unknown>(song.hash, song.fileHash, song.spotifyId, song.providerSongId, song.id);
   if (id === undefined) return '';
   if (provider === 'netease') return `song:${id}`;
-  const duration = Number(song.duration || song.dt) || 0;
-  return `${provider}:${id}:${Math.round(duration > 10000 ? duration / 1000 : duration)}`;
+  return `${provider}:${id}:${Math.round(longMixDurationFromSong(song))}`;
 }
 
 /** The backend keeps both of a local file's maps. */

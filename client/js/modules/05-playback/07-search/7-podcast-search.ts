@@ -114,9 +114,11 @@ function renderPodcastPrograms(): void {
   showPodcastRows(head + rows.join(''), 0.01);
 }
 
-function programMetaText({ radioName, artist, djName, duration }: Song): string {
+function programMetaText(program: Song): string {
+  const { radioName, artist, djName } = program;
   const host = djName !== artist && djName;
-  const length = duration && formatProgramTime(Math.round(duration / 1000));
+  const seconds = Math.round(playbackDurationFromSong(program));
+  const length = seconds && formatProgramTime(seconds);
   return [radioName || artist, host, length].filter(Boolean).join('  ·  ');
 }
 

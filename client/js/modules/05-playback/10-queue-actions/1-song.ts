@@ -81,7 +81,7 @@ interface Song {
   customCover?: string;
   customCoverKey?: string;
 
-  // Length in milliseconds or seconds: see the readers' rules.
+  // Its length, in a unit that `playbackDurationFromSong` finds out.
   duration?: number;
   durationMs?: number;
   durationSec?: number;

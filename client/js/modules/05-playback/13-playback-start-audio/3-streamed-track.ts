@@ -226,8 +226,7 @@ function preparePodcastBeats(song: Song, media: HTMLAudioElement, streamUrl: str
     console.log('podcast DJ beatmap 缓存命中:', map.cameraBeats?.length ?? 0, '个主拍');
   } else {
     showBeatChip('DJ 离线锁拍准备中…');
-    const duration = Math.max(0, Number(song.duration) || 0);
-    schedulePodcastDjAnalysis(key, streamUrl, djToken, duration > 10000 ? duration / 1000 : duration);
+    schedulePodcastDjAnalysis(key, streamUrl, djToken, longMixDurationFromSong(song));
   }
   maybeAnnounceDjMode();
 }
