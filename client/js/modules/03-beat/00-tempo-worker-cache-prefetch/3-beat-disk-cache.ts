@@ -28,8 +28,11 @@ function updateBeatDiskCacheStatus(reply?: any): void {
   console.log('节拍磁盘缓存不可用，已降级为本次运行内存缓存:', status.reason || 'unknown');
 }
 
-/** From memory, else from the backend. Adds what it finds to `beatMapCache`. */
-async function readBeatDiskCache(key: string): Promise<BeatMap | null> {
+/**
+ * From memory, else from the backend. Adds what it finds to `beatMapCache`. With a song, a preview's map that was stored
+ * as its own counts as none.
+ */
+async function readBeatDiskCache(key: string, song?: Song | null): Promise<BeatMap | null> {
   if (!key) return null;
   if (beatMapCache[key]) return beatMapCache[key];
   if (!(await ensureBeatDiskCacheStatus()).enabled) return null;
@@ -37,8 +40,8 @@ async function readBeatDiskCache(key: string): Promise<BeatMap | null> {
     const reply = await apiJson(`/api/beatmap/cache?key=${urlPart(key)}&t=${Date.now()}`);
     if (reply?.enabled === false) updateBeatDiskCacheStatus(reply);
     const map = reply?.hit ? unpackLocalBeatMap(reply.map) : null;
-    if (map) beatMapCache[key] = map;
-    return map;
+    if (!map || (key === beatMapSongKey(song) && !beatMapCoversSong(map, song))) return null;
+    return (beatMapCache[key] = map);
   } catch (error) {
     console.warn('[BeatDiskCache] read', key, error);
     return null;

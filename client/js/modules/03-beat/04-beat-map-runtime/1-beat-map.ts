@@ -76,6 +76,11 @@ function beatMapSongKey(song?: Song | null): string {
   return `${provider}:${id}:${Math.round(longMixDurationFromSong(song))}`;
 }
 
+/** False for a map that ends long before its song: it was made of a preview. An unknown length fits. */
+function beatMapCoversSong(map: BeatMap, song?: Song | null): boolean {
+  return !map.duration || map.duration > 0.8 * longMixDurationFromSong(song);
+}
+
 /** The backend keeps both of a local file's maps. */
 function localBeatDiskKey(localKey: string | undefined, mode: string): string {
   return localKey ? `local:${localKey}:${mode === 'dj' ? 'dj' : 'mr'}` : '';

@@ -34,7 +34,10 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
     return false;
   }
   tellServedQuality(start, reply, provider, requestedQuality);
-  if (reply.trial) showTrialBanner(reply, provider);
+  if (reply.trial) {
+    showTrialBanner(reply, provider);
+    start.beatKey &&= `${start.beatKey}:preview`; // the whole song has other beats
+  }
 
   markPlayPhase(start, 'audio-element');
   const audioUrl = opts.preloadedProxyAudioUrl || vorlaneApiUrl(`/api/audio?url=${urlPart(reply.url)}`);
@@ -192,7 +195,7 @@ async function prepareTrackBeats(
       return;
     }
     const cached = beatKey ? beatMapCache[beatKey] : null;
-    const map = cached ?? (await readBeatDiskCache(beatKey));
+    const map = cached ?? (await readBeatDiskCache(beatKey, song));
     if (!playbackInvocationStillCurrent(start, media)) return;
     if (!map) {
       scheduleBeatAnalysis(beatKey || song.id, audioUrl, beatToken, song);

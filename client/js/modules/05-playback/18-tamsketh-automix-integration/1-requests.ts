@@ -54,12 +54,13 @@ async function ensureTamskethAutoMixBeatMap(
 ): Promise<boolean> {
   if (!song || !key) return false;
   if (beatMapCache[key]) return true;
-  const plays = () => key === tamskethSongKey(playQueue[currentIdx]);
+  // A preview's beats aren't the song's.
+  const plays = () => !song.trial && key === tamskethSongKey(playQueue[currentIdx]);
   if (context.currentIndex === currentIdx && currentBeatMap && plays()) {
     keepTamskethBeatMap(key, currentBeatMap, song);
     return true;
   }
-  if (await readBeatDiskCache(key)) return true;
+  if (await readBeatDiskCache(key, song)) return true;
 
   const beatToken = beatMapToken;
   const isCurrent = () =>
