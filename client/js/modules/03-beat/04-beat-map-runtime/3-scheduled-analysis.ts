@@ -14,29 +14,26 @@ function scheduleBeatAnalysis(
   if (djMode.active) return;
 
   const key = String(songId);
-  const wait = (step: () => void, ms: number) => {
-    beatAnalysisTimer = window.setTimeout(() => {
-      beatAnalysisTimer = 0;
-      step();
-    }, ms);
-  };
-  const isPlaying = () => token === beatMapToken && !!audio && !audio.paused;
+  // Set until the analysis begins, so that nobody else begins one meanwhile.
+  const wait = (step: () => void, ms: number) => void (beatAnalysisTimer = window.setTimeout(step, ms));
+  const isCurrent = () => token === beatMapToken && !!audio;
   const startWhenSettled = () => {
-    if (!isPlaying()) return;
+    if (!isCurrent()) return;
     const missingSec = beatAnalysisConfig.minPlaybackSec - audio!.currentTime;
-    if (missingSec > 0) wait(startWhenSettled, Math.max(500, missingSec * 1000));
+    if (audio!.paused) wait(startWhenSettled, beatAnalysisConfig.delayMs);
+    else if (missingSec > 0) wait(startWhenSettled, Math.max(500, missingSec * 1000));
     else scheduleAnalysisTask(start, beatAnalysisConfig.idleTimeout);
   };
   const start = async () => {
-    if (!isPlaying() || beatMapCache[key]) return;
-    const stored = await readBeatDiskCache(key);
+    if (!isCurrent()) return;
+    // Whoever prepares the next songs may have made it meanwhile.
+    const stored = await readBeatDiskCache(key, song);
+    if (!isCurrent()) return;
+    if (!stored && audio!.paused) return startWhenSettled();
+    if (!stored && beatMapBusy) return wait(() => scheduleAnalysisTask(start, 260), 420);
+    beatAnalysisTimer = 0;
     if (stored) {
       applyBeatMapCacheForCurrent(key, stored, token, 'beatmap 磁盘缓存命中:');
-      return;
-    }
-    if (!isPlaying() || beatMapCache[key]) return;
-    if (beatMapBusy) {
-      wait(() => scheduleAnalysisTask(start, 260), 420);
       return;
     }
     try {
