@@ -214,6 +214,7 @@ test('a playing track gets its map, which the backend keeps for the next time', 
 
 test('without a tracker or a readable file the analysis ends well, and a newer track drops it', async ({ page }) => {
   await openPlayer(page);
+  await page.route('**/api/audio?url=hangs', () => page.evaluate(() => (window as any).asked()));
   const url = await hitsFile(page, every(0.5, 0.4, 29), 30);
   const outcome = await page.evaluate(async url => {
     const answer = { ok: false, error: 'broken' };
@@ -227,13 +228,25 @@ test('without a tracker or a readable file the analysis ends well, and a newer t
     const unreadable = await analyzeAudioBeats('/api/audio?url=nothing', 0, beatMapToken);
     const dropped = analyzeAudioBeats(url, 0, beatMapToken);
     beatMapToken++;
-    return { source: alone?.tempoSource, step: alone?.gridStep, unreadable, dropped: await dropped, beatMapBusy };
+    await dropped;
+    const hanging = analyzeAudioBeats('/api/audio?url=hangs', 0, beatMapToken);
+    await new Promise(asked => Object.assign(window, { asked }));
+    beatMapToken++;
+    return {
+      source: alone?.tempoSource,
+      step: alone?.gridStep,
+      unreadable,
+      dropped: await dropped,
+      hanging: await hanging,
+      beatMapBusy,
+    };
   }, url);
   expect(outcome).toEqual({
     source: 'local',
     step: expect.closeTo(0.5),
     unreadable: null,
     dropped: null,
+    hanging: null,
     beatMapBusy: false,
   });
   await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);

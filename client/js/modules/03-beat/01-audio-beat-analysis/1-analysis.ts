@@ -89,16 +89,23 @@ async function downloadTrack(
 
 /** The platform's own way to join a response takes so long for a whole track that the picture stutters. */
 async function downloadInPieces(url: string, superseded: () => boolean): Promise<ArrayBuffer | null> {
-  const reader = (await fetch(url)).body!.getReader();
   const pieces: Uint8Array[] = [];
   let length = 0;
-  for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    if (superseded()) {
-      reader.cancel().catch(() => {});
-      return null;
+  // A stream that hangs would otherwise keep all later tracks waiting for their analysis.
+  const request = new AbortController();
+  const watch = setInterval(() => superseded() && request.abort(), 400);
+  try {
+    const reader = (await fetch(url, { signal: request.signal })).body!.getReader();
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      pieces.push(part.value);
+      length += part.value.length;
+      if (superseded()) request.abort();
     }
-    pieces.push(part.value);
-    length += part.value.length;
+  } catch (error) {
+    if (request.signal.aborted) return null;
+    throw error;
+  } finally {
+    clearInterval(watch);
   }
   const bytes = new Uint8Array(length);
   let at = 0;
