@@ -1,6 +1,8 @@
-import { expect, test } from '@playwright/test';
+import { expect, test, type Page } from '@playwright/test';
 import { every, hitsFile } from './drums';
 import { openPlayer } from './player';
+import { openQueue, song } from './streams';
+import { fulfillSound, toneFile } from './tones';
 
 test('a song has one key wherever it comes from, and both maps of a local file their own', async ({ page }) => {
   await openPlayer(page);
@@ -250,4 +252,51 @@ test('without a tracker or a readable file the analysis ends well, and a newer t
     beatMapBusy: false,
   });
   await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);
+});
+
+// A backend that keeps maps, and an analysis that finds a beat a second in whatever the service sends: half a minute of a
+// preview, 200 seconds of a song. A track "slow" is never done. Gives the keys that the backend has been asked to keep.
+async function openBeatQueue(page: Page, queue: Song[], stored: Record<string, object>) {
+  await openQueue(page, queue);
+  const sound = toneFile(200);
+  await page.route('**/api/audio?*', route => fulfillSound(route, sound));
+  const kept: string[] = [];
+  await page.route('**/api/beatmap/cache**', route => {
+    const key = new URL(route.request().url()).searchParams.get('key') ?? '';
+    if (route.request().method() === 'POST') kept.push(route.request().postDataJSON().key);
+    return route.fulfill({ json: { enabled: true, hit: key in stored, map: stored[key] } });
+  });
+  await page.evaluate(() => {
+    const analyse = async (url: string) => {
+      const duration = url.includes('preview') ? 30 : 200;
+      const cameraBeats = Array.from({ length: duration }, (_, i) => i);
+      return url.includes('slow') ? new Promise(() => {}) : { duration, cameraBeats };
+    };
+    Object.assign(window, { analyzeAudioBeats: analyse });
+    Object.assign(beatAnalysisConfig, { delayMs: 0, minPlaybackSec: 0 });
+  });
+  return kept;
+}
+
+const mapLength = (page: Page) => page.evaluate(() => currentBeatMap?.duration);
+
+test('a preview has a map of its own, and the song gets its whole one with the first whole stream', async ({
+  page,
+}) => {
+  const ofPreview = { v: 1, duration: 30, cameraBeats: [[1], [2], [3], [4]] };
+  const kept = await openBeatQueue(page, [song('1', { duration: 200_000 })], { 'song:1': ofPreview });
+  let reply = { url: 'http://sound.test/preview', trial: true };
+  await page.route('**/song/url?*', route => route.fulfill({ json: reply }));
+  await page.evaluate(() => playQueueAt(0, { manual: true }));
+  await expect.poll(() => mapLength(page)).toBe(30);
+  await expect.poll(() => kept).toEqual(['song:1:preview']);
+
+  reply = { url: 'http://sound.test/slow', trial: false };
+  await page.evaluate(() => playQueueAt(0, { qualitySwitch: true }));
+  await expect.poll(() => page.evaluate(() => [currentBeatMap, beatAnalysisTimer])).toEqual([null, 0]);
+  // Another quality, chosen while the song is being analysed.
+  reply.url = 'http://sound.test/1';
+  await page.evaluate(() => playQueueAt(0, { qualitySwitch: true }));
+  await expect.poll(() => mapLength(page)).toBe(200);
+  await expect.poll(() => kept).toEqual(['song:1:preview', 'song:1']);
 });

@@ -57,8 +57,12 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   if (start.restoredAt > 0) pendingPlaybackResumeAt = 0;
 
   markPlayPhase(start, opts.qualitySwitch ? 'visual-prep-skip' : 'visual-prep');
-  if (opts.qualitySwitch) markStageLyricsPlaybackResume('quality-switch-audio-ready');
-  else await prepareTrackBeats(start, media, reply.url, audioUrl);
+  if (opts.qualitySwitch) {
+    markStageLyricsPlaybackResume('quality-switch-audio-ready');
+    keepTrackBeats(start, reply, audioUrl);
+  } else {
+    await prepareTrackBeats(start, media, reply.url, audioUrl);
+  }
   if (!playbackInvocationStillCurrent(start, media)) return endStale();
 
   markPlayPhase(start, 'audio-start');
@@ -212,6 +216,13 @@ async function prepareTrackBeats(
     beatMapNextIdx = 0;
     safePlaybackStep('visual-prep-hide-chip', hideBeatChip);
   }
+}
+
+/** Another quality has the same beats. An analysis that was under way has ended with the old stream: it begins anew. */
+function keepTrackBeats({ song, beatKey, isPodcast }: TrackStart, reply: SongUrlReply, audioUrl: string): void {
+  if (isPodcast || (currentBeatMap && (reply.trial || beatMapCoversSong(currentBeatMap, song)))) return;
+  currentBeatMap = null;
+  scheduleBeatAnalysis(beatKey || song.id, audioUrl, beatMapToken, song);
 }
 
 function preparePodcastBeats(song: Song, media: HTMLAudioElement, streamUrl: string): void {
