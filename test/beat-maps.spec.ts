@@ -300,3 +300,49 @@ test('a preview has a map of its own, and the song gets its whole one with the f
   await expect.poll(() => mapLength(page)).toBe(200);
   await expect.poll(() => kept).toEqual(['song:1:preview', 'song:1']);
 });
+
+test('while a song plays, the next two get their maps', async ({ page }) => {
+  const known = { v: 1, duration: 20, cameraBeats: [[1], [2], [3], [4]] };
+  const kept = await openBeatQueue(
+    page,
+    ['1', '2', '3', '4', '5'].map(id => song(id)),
+    { 'song:2': known },
+  );
+  await page.evaluate(() => playQueueAt(0, { manual: true }));
+  await expect.poll(() => kept).toEqual(['song:1', 'song:3']);
+  expect(await page.evaluate(() => Object.keys(beatMapCache))).toEqual(['song:1', 'song:2', 'song:3']);
+
+  // What comes next may change at any time.
+  await page.evaluate(() => void playQueue.splice(1, 2));
+  await expect.poll(() => kept).toEqual(['song:1', 'song:3', 'song:4', 'song:5']);
+
+  const allowed = await page.evaluate(() => {
+    const when = (change: () => void, undo: () => void) => {
+      change();
+      const may = mayPrefetchBeats();
+      undo();
+      return may;
+    };
+    const hide = (isHidden: boolean) =>
+      Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true });
+    return {
+      usually: when(
+        () => {},
+        () => {},
+      ),
+      ownAnalysisDue: when(
+        () => (beatAnalysisTimer = 1),
+        () => (beatAnalysisTimer = 0),
+      ),
+      anotherAnalysis: when(
+        () => (beatMapBusy = true),
+        () => (beatMapBusy = false),
+      ),
+      unseen: when(
+        () => hide(true),
+        () => hide(false),
+      ),
+    };
+  });
+  expect(allowed).toEqual({ usually: true, ownAnalysisDue: false, anotherAnalysis: false, unseen: false });
+});

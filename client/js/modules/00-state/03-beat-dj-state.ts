@@ -48,6 +48,8 @@ var beatMapBusy = false;
 var beatMapToken = 0;
 /** The analysis that will begin a little into the track. */
 var beatAnalysisTimer = 0;
+/** The next look at whether the next songs have their maps. */
+var beatPrefetchTimer = 0;
 var beatAnalysisConfig = {
   delayMs: 1600,
   minPlaybackSec: 1.2,
@@ -222,5 +224,8 @@ function beatEventTime(beat: any): number {
   return Number.isFinite(time) ? time : Infinity;
 }
 
-/** Every track start calls this; beat maps are never prefetched on a timer, so there is nothing to cancel. */
-function cancelBeatPrefetchTimer() {}
+/** Ends the look-out for next songs without a beat map. Each track start begins it anew. */
+function cancelBeatPrefetchTimer() {
+  clearTimeout(beatPrefetchTimer);
+  beatPrefetchTimer = 0;
+}

@@ -9,6 +9,8 @@ interface BeatAnalysisOptions {
   /** The track doesn't play yet. */
   prefetch?: boolean;
   skipTempoTracker?: boolean;
+  /** False ends it, as a newer track does. */
+  isWanted?: () => boolean;
 }
 
 /** Null when it fails or another track has started. The length is the decoded one's, whatever the caller thinks. */
@@ -33,7 +35,7 @@ async function analyzeAudioBeats(
 }
 
 async function makeBeatMap(audioUrl: string, token: number, options: BeatAnalysisOptions): Promise<BeatMap | null> {
-  const superseded = () => token !== beatMapToken;
+  const superseded = () => token !== beatMapToken || options.isWanted?.() === false;
   const profile = cinemaAnalysisProfileForSong(options.song);
   if (options.prefetch) showBeatChip('预热下一首节奏…');
   else if (options.background) showBeatChip('后台缓冲节奏…');

@@ -338,8 +338,10 @@ async function applyPlaybackQualityToCurrentTrack(level?: string, provider?: str
       resumeAt: Number.isFinite(position) ? position : 0,
       preserveHomeState: true,
     });
-    // The restart has dropped the transition that automix had ready.
-    if (plays) scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, tamskethAutoMixPostSwitchDelay());
+    if (!plays) return;
+    // The restart has dropped what was being prepared for the next song.
+    scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, tamskethAutoMixPostSwitchDelay());
+    scheduleQueueBeatPrefetch();
   } catch (error) {
     console.warn('[QualitySwitch]', error);
     showToast('音质切换失败，已保留偏好');

@@ -194,6 +194,7 @@ async function prepareTrackBeats(
     resetBeatCameraSync(media.currentTime, { preserveMomentum: mixed });
     cancelBeatAnalysisTimer();
     const beatToken = ++beatMapToken;
+    scheduleQueueBeatPrefetch(start.idx, 2600);
     if (start.isPodcast) {
       preparePodcastBeats(song, media, streamUrl);
       return;

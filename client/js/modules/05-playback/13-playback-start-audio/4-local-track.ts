@@ -55,6 +55,7 @@ async function playLocalQueueSong(
   resetBeatCameraSync(0);
   cancelBeatAnalysisTimer();
   beatMapToken++;
+  scheduleQueueBeatPrefetch(start.idx);
   setDjModeActive(false);
 
   media.autoplay = true;
