@@ -20,7 +20,7 @@ interface AudioRouteNode {
 const shownAudioRouteMarkup = new WeakMap<HTMLElement, string>();
 
 // The graph in which a cable is being drawn, and the port that it comes from.
-var audioRouteWorkflowDrag: { root: HTMLElement; port: HTMLElement } | null = null;
+var audioRouteWorkflowDrag: { root: HTMLElement; port: HTMLElement; end?: AudioRoutePoint } | null = null;
 var audioRouteCablesRequested = false;
 
 function openAudioOutputWorkflowPanel(): void {
@@ -237,7 +237,8 @@ function renderAudioRouteWorkflowEdgesForRoot(root: HTMLElement, tempPoint?: Aud
   }
   const { enabled, deviceId } = audioInputBridgeState;
   if (enabled && deviceId) draw('active bridge', source, target('input-bridge', deviceId));
-  if (audioRouteWorkflowDrag?.root === root) draw('temp', centre(audioRouteWorkflowDrag.port), tempPoint);
+  if (audioRouteWorkflowDrag?.root === root)
+    draw('temp', centre(audioRouteWorkflowDrag.port), tempPoint ?? audioRouteWorkflowDrag.end);
   layer.setAttribute('viewBox', `0 0 ${width} ${height}`);
   layer.replaceChildren(...cables);
 }
@@ -295,7 +296,9 @@ function moveAudioRouteWorkflowDrag(event: PointerEvent): void {
   if (!audioRouteWorkflowDrag) return;
   event.preventDefault();
   const bounds = audioRouteWorkflowDrag.root.getBoundingClientRect();
-  renderAudioRouteWorkflowEdges({ x: event.clientX - bounds.left, y: event.clientY - bounds.top });
+  // Kept, since the cables may be drawn anew while the pointer rests.
+  audioRouteWorkflowDrag.end = { x: event.clientX - bounds.left, y: event.clientY - bounds.top };
+  renderAudioRouteWorkflowEdges(audioRouteWorkflowDrag.end);
 }
 
 function finishAudioRouteWorkflowDrag(event: PointerEvent): void {
