@@ -8,10 +8,12 @@ export default defineConfig({
   fullyParallel: true,
   workers: 6,
   // A busy machine takes its time, to open the page and to show what a test waits for.
-  timeout: 120_000,
-  expect: { timeout: 20_000 },
+  timeout: 180_000,
+  expect: { timeout: 30_000 },
   reporter: 'list',
   use: {
+    actionTimeout: 30_000,
+    navigationTimeout: 90_000,
     baseURL: `http://127.0.0.1:${port}`,
     viewport: { width: 800, height: 500 },
     locale: 'zh-CN',

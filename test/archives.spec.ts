@@ -10,15 +10,8 @@ const DEFAULT_CODE = 'VO ??2:1.JWzEsWyJkIixbMTg3LHRydWUsMTk5LHRydWVdXV0.0OJ0GX8'
 async function openArchives(page: Page, storage: Record<string, string> = {}) {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1', ...storage } });
-  await showArchives(page);
-}
-
-async function showArchives(page: Page) {
   await page.evaluate(() => {
     renderer.render = () => {};
-    document.getElementById('splash')?.remove();
-    document.getElementById('empty-home')?.remove();
-    document.body.classList.remove('splash-active', 'empty-home-active');
     toggleFxPanel();
     fxConsoleFocusEntry(fxConsoleRegistry.find(({ title }) => title === '用户存档')!);
   });
@@ -64,8 +57,7 @@ test('a look comes back the same on another machine, by code and by file', async
   await (await chooser).setFiles({ name: 'look.JSON', mimeType: 'application/json', buffer: Buffer.from(text) });
   await expect(toast(other)).toHaveText('已导入 夜航 a:b?c');
 
-  await other.reload();
-  await showArchives(other);
+  await openArchives(other);
   for (const index of [1, 2]) {
     await button(other, 0, '应用').click();
     await expect(toast(other)).toHaveText('已应用 默认测试');

@@ -27,7 +27,6 @@ async function openMix(page: Page, answer: unknown = plan(), files: Record<strin
   );
   await openPlayer(page, { storage: { 'vorlane-tamsketh-automix-v1': '1' } });
   await page.evaluate(async () => {
-    dismissSplash({ instant: true });
     playQueue = [1, 2, 3].map(id => ({ id, name: `Song ${id}`, artist: 'Ada' }));
     for (const song of playQueue) beatMapCache[beatMapSongKey(song)] = {};
     await playQueueAt(0, { manual: true });
@@ -308,7 +307,6 @@ test('a transition is rated once, and again only when the rating was lost', asyn
   });
   await openPlayer(page);
   await page.evaluate(() => {
-    dismissSplash({ instant: true });
     playQueue = [{ id: 1 }, { id: 2, name: 'Second', artist: 'Bo' }];
     const pending = { plan: {}, executionMode: 'intro-bed', fromKey: 'a', toKey: 'b', currentIndex: 0, nextIndex: 1 };
     showTamskethFeedback(tamskethFeedbackContext({ ...pending, exitTime: NaN, entryTime: 3 } as PendingTransition));

@@ -2,10 +2,7 @@ import { expect, test, type Page } from '@playwright/test';
 import { openPlayer } from './player';
 
 // Without the main loop, a test alone moves time on.
-async function openStill(page: Page) {
-  await openPlayer(page);
-  await page.evaluate(() => Object.assign(window, { animate() {} }));
-}
+const openStill = (page: Page) => openPlayer(page, { still: true });
 
 // Plays eight seconds through a real analyser, faster than the clock, and steps the detector sixty times a second.
 const listen = (page: Page, track: { kickEvery?: number; voice?: boolean; dj?: boolean }) =>
@@ -232,8 +229,6 @@ test('a drag turns the field, which spins on to a stop and turns back to the fro
   await openPlayer(page);
   await page.evaluate(() => {
     for (const element of document.querySelectorAll<HTMLElement>(UI_HIT_SELECTOR)) element.style.display = 'none';
-    document.getElementById('splash')!.style.display = 'none';
-    document.body.classList.remove('splash-active');
     fx.preset = 0;
   });
   const turn = () => page.evaluate(() => particles.rotation.y);

@@ -86,9 +86,8 @@ test('a packed map keeps what every reader needs, and one that cannot be read co
 });
 
 test('beats fire once and on time, and those without a grid give way to kicks heard live', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   const fired = await page.evaluate(() => {
-    Object.assign(window, { animate() {} });
     const player = { paused: false, currentTime: 0 };
     audio = player as HTMLAudioElement;
     const camera: number[] = [];

@@ -36,10 +36,10 @@ test('a stored free camera comes back held at its place, within bounds', async (
 });
 
 test('the free camera flies level in speed, brakes to a stop and goes home the short way', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   const flight = await page.evaluate(() => {
     toggleFreeCamera();
-    freeCamera.pitch = 0;
+    freeCamera.yaw = freeCamera.pitch = 0;
     freeCamera.keys = { KeyW: true, KeyD: true };
     const fly = (frames: number) => {
       for (let i = 0; i < frames; i++) updateFreeCamera(1 / 60);
@@ -79,15 +79,11 @@ test('the free camera flies level in speed, brakes to a stop and goes home the s
 });
 
 test('the keys fly the free camera, and leave typing and the other shortcuts alone', async ({ page }) => {
-  // A headless browser hangs when it's asked for the pointer.
-  await page.addInitScript(() => void (Element.prototype.requestPointerLock = () => new Promise(() => {})));
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
-    document.body.classList.remove('splash-active');
     const calls: string[] = [];
     Object.assign(window, {
       calls,
-      animate() {},
       togglePlay: () => calls.push('play'),
       showToast: (text: string) => calls.push(text),
       shelfManager: { next: () => calls.push('next'), prev: () => calls.push('prev') },
@@ -146,8 +142,7 @@ test('the keys fly the free camera, and leave typing and the other shortcuts alo
 });
 
 test('focus zones wait before they take the camera and before they let it go', async ({ page }) => {
-  await openPlayer(page);
-  await page.evaluate(() => Object.assign(window, { animate() {} }));
+  await openPlayer(page, { still: true });
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 10_000);
   const after = async (ms: number) => {
@@ -180,7 +175,7 @@ test('focus zones wait before they take the camera and before they let it go', a
 });
 
 test('the camera comes to rest where it is sent, also while the beat shakes it', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   const ends = await page.evaluate(() => {
     let now = 50_000;
     performance.now = () => now;
@@ -192,7 +187,7 @@ test('the camera comes to rest where it is sent, also while the beat shakes it',
       return camera.position.toArray().map(value => Math.abs(value).toFixed(2));
     };
     switchPlaybackVisualToNadri();
-    orbit.centerLocked = false; // the view behind the home screen is
+    Object.assign(orbit, { centerLocked: false, cinePhi: 0, cineRadius: 0 }); // as nobody has moved it yet
     applyPresetOrbitBaseline(0, { syncCurrent: true });
     const centred = play(100);
     orbit.userTheta = Math.PI / 2;
@@ -216,7 +211,7 @@ test('the camera comes to rest where it is sent, also while the beat shakes it',
 });
 
 test('the wheel and the buttons on the scene reach whoever they are meant for', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
     // Nothing of the interface lies over the scene.
     for (const element of document.querySelectorAll<HTMLElement>(UI_HIT_SELECTOR)) element.style.display = 'none';
@@ -268,7 +263,7 @@ test('the wheel and the buttons on the scene reach whoever they are meant for', 
 });
 
 test('the pointer finds its place on a turned field, but not on its edge', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   const hits = await page.evaluate(() => {
     fx.preset = 0;
     applyPresetOrbitBaseline(0, { syncCurrent: true });

@@ -5,15 +5,9 @@ test.use({ viewport: { width: 1280, height: 720 } });
 
 async function openConsole(page: Page, tab: string, group: string) {
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' } });
-  await showConsole(page, tab, group);
-}
-
-async function showConsole(page: Page, tab: string, group: string) {
   await page.evaluate(
     ([tab, group]) => {
       renderer.render = () => {};
-      for (const id of ['splash', 'empty-home']) document.getElementById(id)?.remove();
-      document.body.classList.remove('splash-active', 'empty-home-active');
       toggleFxPanel();
       setFxPanelTab(tab);
       const head = document.querySelector<HTMLElement>(`#fx-console-${tab}-${group}-head`)!;

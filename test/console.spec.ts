@@ -6,16 +6,8 @@ test.use({ viewport: { width: 1280, height: 720 } });
 async function openConsole(page: Page, query = '') {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, query });
-  await showConsole(page);
-}
-
-async function showConsole(page: Page) {
-  await page.evaluate(async () => {
-    await startupLoginStatusPromise;
+  await page.evaluate(() => {
     renderer.render = () => {};
-    document.getElementById('splash')?.remove();
-    document.getElementById('empty-home')?.remove();
-    document.body.classList.remove('splash-active', 'empty-home-active');
     switchPlaybackVisualToNadri(); // from the home screen's preset to the user's
     toggleFxPanel();
   });
@@ -75,8 +67,7 @@ test('every control changes its setting; undo, redo and a reload know it', async
       return { ...fx, ...preferences, wallpaperOpacity: window.fx.wallpaperOpacity };
     });
   const left = await settings();
-  await page.reload();
-  await showConsole(page);
+  await openConsole(page);
   expect(await settings()).toEqual(left);
   expect(left.wallpaperOpacity).toBe(0.5);
 });

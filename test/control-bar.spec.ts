@@ -5,13 +5,8 @@ import { openPlayer } from './player';
 async function openBar(page: Page, autoHide = false) {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
   await openPlayer(page, { storage: { 'vorlane-controls-auto-hide-v1': autoHide ? '1' : '0' } });
-  await page.evaluate(async () => {
-    await startupLoginStatusPromise;
+  await page.evaluate(() => {
     renderer.render = () => {};
-    document.getElementById('splash')?.remove();
-    document.getElementById('empty-home')?.remove();
-    document.body.classList.remove('splash-active', 'empty-home-active', 'home-controls-locked');
-    emptyHomeActive = false;
   });
 }
 

@@ -187,7 +187,6 @@ test('a cropped cover belongs to the song for which the dialog was opened', asyn
   await openPlayer(page);
   const picture = await stripes(page, 800, 400);
   await page.evaluate(async picture => {
-    dismissSplash({ instant: true });
     playQueue = [
       { provider: 'netease', id: 1, name: 'A' },
       { provider: 'netease', id: 2, name: 'B' },

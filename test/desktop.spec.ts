@@ -1,8 +1,7 @@
 import { expect, test, type Page } from '@playwright/test';
 import { openPlayer } from './player';
 
-const fastStart = { 'vorlane-startup-fast-skip-v1': '1' };
-const openInHost = (page: Page) => openPlayer(page, { query: '?host=desktop', storage: fastStart });
+const openInHost = (page: Page) => openPlayer(page, { query: '?host=desktop' });
 const hasClass = (name: string) => new RegExp(`(^| )${name}( |$)`);
 
 test('the player becomes the desktop, with a dock that comes to the pointer and a lock that hands the mouse over', async ({
@@ -253,9 +252,8 @@ test('the window follows its host: title bar, partial reports, and the lyrics wi
 });
 
 test('without a host the page fills the screen by itself, and nothing of a window shows', async ({ page }) => {
-  await openPlayer(page, { storage: fastStart });
+  await openPlayer(page);
   const isFullscreen = () => page.evaluate(() => !!document.fullscreenElement);
-  await expect(page.locator('#splash')).toBeHidden();
   await page.keyboard.press('f');
   await expect.poll(isFullscreen).toBe(true);
   await page.keyboard.press('f');

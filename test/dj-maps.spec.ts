@@ -5,9 +5,9 @@ import { toneFile } from './tones';
 
 // A track that plays without a sound, so that nothing but the test moves.
 async function openSilentPlayer(page: Page) {
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
-    Object.assign(window, { animate() {}, audio: { paused: false, currentTime: 2, duration: 30 } });
+    Object.assign(window, { audio: { paused: false, currentTime: 2, duration: 30 } });
   });
 }
 

@@ -7,7 +7,6 @@ async function playAlbum(page: Page, first: Uint8Array, secondsLeft: number) {
   const asked = await serveTones(page, { 1: first, 2: toneFile(20, { pitch: 440 }) });
   await openPlayer(page);
   await page.evaluate(async secondsLeft => {
-    dismissSplash({ instant: true });
     playQueue = [1, 2].map(id => ({ id, name: `Track ${id}`, artist: 'Ada', albumId: 7 }));
     setAlbumGaplessPlaybackContext(true, { albumKey: 'netease:7' });
     await playQueueAt(0, { manual: true });

@@ -13,10 +13,8 @@ test.use({
   },
 });
 
-const skipSplash = { 'vorlane-startup-fast-skip-v1': '1' };
-
 test('a hand pushes, grabs and spins the field, and is forgotten when it stays away', async ({ page }) => {
-  await openPlayer(page, { storage: skipSplash });
+  await openPlayer(page);
   const seen = await page.evaluate(() => {
     let now = performance.now();
     performance.now = () => now;
@@ -97,7 +95,7 @@ test('the real tracker finds the hand, with one camera however often it is switc
   });
   const requests: string[] = [];
   page.on('request', request => requests.push(request.url()));
-  await openPlayer(page, { storage: skipSplash });
+  await openPlayer(page);
   expect(requests.filter(url => url.includes('/optional/'))).toEqual([]);
 
   const running = () =>
@@ -134,7 +132,7 @@ test('a start that fails says so and switches off, be it a changed file or a cam
 }) => {
   await page.route('**/hands.binarypb', route => route.fulfill({ body: 'another graph' }));
   // Left on the last time, so the player starts with it.
-  await openPlayer(page, { storage: { ...skipSplash, 'vorlane-lyric-layout-v1': JSON.stringify({ cam: 'gesture' }) } });
+  await openPlayer(page, { storage: { 'vorlane-lyric-layout-v1': JSON.stringify({ cam: 'gesture' }) } });
   const failure = '手势启动失败 (需要摄像头权限)';
   await expect(page.locator('#toast')).toHaveText(failure);
   await expect(page.locator('#cam-seg .active')).toHaveText('关闭');

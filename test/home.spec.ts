@@ -8,25 +8,19 @@ const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.s
 
 // Opens the player past its splash, with the local backend's account and songs.
 async function openHome(page: Page, storage: Record<string, string> = {}) {
-  await openPlayer(page, { storage });
-  await page.evaluate(() => dismissSplash());
-  await expect(page.locator('body')).toHaveClass(/empty-home-active/);
+  await openPlayer(page, { storage, at: 'home' });
   await expect.poll(() => page.evaluate(() => homeDiscoverState.songs.length)).toBeGreaterThan(9);
 }
 
 // The same with nobody signed in and nothing in the backend. Playing only notes the queue and the song.
 async function openQuietHome(page: Page) {
   await page.route('**/api/**', route => route.fulfill(json({})));
-  await openPlayer(page);
-  await page.evaluate(async () => {
-    await startupLoginStatusPromise;
-    document.getElementById('splash')?.remove();
-    document.body.classList.remove('splash-active');
+  await openPlayer(page, { at: 'home' });
+  await page.evaluate(() => {
     window.playQueueAt = async idx => {
       document.body.dataset.played = `${playQueue.map(({ name }) => name)} > ${playQueue[idx]?.name}`;
       return true;
     };
-    updateEmptyHomeVisibility();
   });
 }
 
@@ -85,7 +79,7 @@ test('the home screen comes up although the backend is silent and the splash is 
   page,
 }) => {
   await page.route('**/api/**', () => {}); // no answer, ever
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   const late = await page.evaluateHandle(() => new MouseEvent('click', { bubbles: true, clientX: 5, clientY: 300 }));
   await page.locator('#splash').dispatchEvent('click');
   await expect(page.locator('body')).toHaveClass(/empty-home-active/);

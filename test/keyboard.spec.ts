@@ -5,7 +5,7 @@ import { openQueue, song } from './streams';
 const focused = (page: Page) => page.evaluate(() => document.activeElement!.id || document.activeElement!.className);
 
 async function playInView(page: Page) {
-  await openQueue(page, [song('1'), song('2')], { 'vorlane-startup-fast-skip-v1': '1' });
+  await openQueue(page, [song('1'), song('2')]);
   await page.evaluate(async () => {
     fx.particleLyrics = false; // else a seek waits for its line, too
     await playQueueAt(0, { manual: true });
@@ -15,7 +15,7 @@ async function playInView(page: Page) {
 }
 
 test('a dialog takes the focus, keeps Tab inside, and gives the focus back', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await openPlayer(page);
   await page.evaluate(() => {
     document.getElementById('home-btn')!.focus();
     openAnimatedModal(document.getElementById('cover-crop-modal'));
@@ -32,7 +32,7 @@ test('a dialog takes the focus, keeps Tab inside, and gives the focus back', asy
 });
 
 test('Escape leaves the field first, then the dialog, and nothing behind it', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await openPlayer(page);
   const classes = (id: string) => page.evaluate(id => document.getElementById(id)!.className, id);
   await page.evaluate(() => {
     togglePlaylistPanel(true);

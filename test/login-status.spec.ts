@@ -27,11 +27,6 @@ async function openWith(page: Page, replies: Replies, storage: Record<string, st
     return route.fulfill(json(isList ? { playlists: [{ id: 1, name: '夜', trackCount: 3 }] } : {}));
   });
   await openPlayer(page, { storage });
-  await page.evaluate(async () => {
-    document.getElementById('splash')?.remove();
-    document.body.classList.remove('splash-active');
-    await startupLoginStatusPromise;
-  });
   return asked;
 }
 
@@ -131,8 +126,9 @@ test('coming back to the window checks the QQ membership, at most once in 8 seco
 
 test('a membership that lapsed while the player was closed is told once, and only to its owner', async ({ page }) => {
   const seen = { provider: 'qq', loggedIn: true, userId: '7', vipLevel: 'svip', isVip: true, checkedAt: 1 };
+  const notice = page.getByText('QQ 音乐 SVIP 状态掉了').waitFor(); // it doesn't stay
   await openWith(page, { qq }, { 'vorlane-provider-vip-audit-v1': JSON.stringify({ qq: seen }) });
-  await expect(page.getByText('QQ 音乐 SVIP 状态掉了')).toBeVisible();
+  await notice;
   const told = await page.evaluate(() => {
     const texts: unknown[] = [];
     window.showSourceFallbackNotice = title => void texts.push(title);

@@ -20,11 +20,6 @@ async function openWith(page: Page, replies: Record<string, object | 'down' | 'h
     return reply === 'down' ? route.abort() : route.fulfill(json(reply));
   });
   await openPlayer(page);
-  await page.evaluate(async () => {
-    document.getElementById('splash')?.remove();
-    document.body.classList.remove('splash-active');
-    await startupLoginStatusPromise;
-  });
   asked.length = 0;
   return asked;
 }
@@ -297,7 +292,10 @@ test('leads new listeners to the sign-in, and tells of a newer version', async (
       externalUrl: 'https://example.org/drive',
     },
   });
-  await page.evaluate(() => maybeRunStartupLoginGuide('status'));
+  await page.evaluate(() => {
+    loginGuideShown = false;
+    maybeRunStartupLoginGuide('status');
+  });
   await page.clock.runFor(5000);
   await expect(modal(page)).toHaveClass(isOpen);
 

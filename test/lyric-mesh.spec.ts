@@ -3,9 +3,8 @@ import { openPlayer } from './player';
 
 test.beforeEach(async ({ page }) => {
   await page.setViewportSize({ width: 480, height: 300 });
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
-    Object.assign(window, { animate() {} });
     Object.assign(fx, { lyricDisplayMode: 'cinema', lyricTranslationMode: 'multi', lyricGlowParticles: false });
     lyricsLines = Array.from({ length: 12 }, (_, i) => ({
       t: 2 * i,

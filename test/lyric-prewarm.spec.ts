@@ -11,7 +11,7 @@ declare global {
 test.beforeEach(async ({ page }) => {
   await page.clock.install();
   await page.setViewportSize({ width: 480, height: 300 });
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
     const line = (mesh?: LyricMesh | null) => mesh?.userData.payload?.trackIndex ?? -1;
     const buildMesh = (payload: StageLyricPayload) => {
@@ -24,7 +24,6 @@ test.beforeEach(async ({ page }) => {
     };
     let steps = 0;
     Object.assign(window, {
-      animate() {},
       stageLyricNowMs: () => performance.now() + 2 * steps,
       meshes: { built: [], disposed: [], cancelled: 0, painted: 0 },
       buildLyricMesh: buildMesh,

@@ -12,14 +12,13 @@ declare global {
 // Time is counted in frames, and a small machine draws small textures.
 test.beforeEach(async ({ page }) => {
   await page.setViewportSize({ width: 480, height: 300 });
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
     let now = 1e6;
     let idle: IdleRequestCallback[] = [];
     Object.assign(runtimeHardwareProfile, { balancedSpec: true, lowSpec: true });
     Object.assign(fx, { lyricDisplayMode: 'triple', lyricTranslationMode: 'current' });
     Object.assign(window, {
-      animate() {},
       lyricQualityNowMs: () => now,
       stageLyricShouldYieldToPendingInput: () => false,
       requestIdleCallback: (callback: IdleRequestCallback) => idle.push(callback),

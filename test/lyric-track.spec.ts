@@ -12,7 +12,7 @@ declare global {
 test.beforeEach(async ({ page }) => {
   await page.clock.install();
   await page.setViewportSize({ width: 480, height: 300 });
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
     interface FakeBuild {
       rows: LyricRowLayer[];
@@ -40,7 +40,6 @@ test.beforeEach(async ({ page }) => {
     Object.assign(window, {
       rowBuilds: [],
       freed: new Set(),
-      animate() {},
       // One frame is under way already.
       updateStageLyrics3D() {},
       tickLyricsParticles() {},

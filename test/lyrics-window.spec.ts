@@ -250,9 +250,8 @@ test('the pointer drags and closes the unlocked window, and only reads a hint on
 });
 
 test('the player feeds the lyrics window, and what is large only when it changes', async ({ page }) => {
-  await openPlayer(page, { query: '?host=desktop' });
+  await openPlayer(page, { query: '?host=desktop', still: true });
   await page.evaluate(() => {
-    Object.assign(window, { animate() {} });
     lyricsLines = parseLyricText('[00:08.00]把月光还给海\n[00:12.00]晚风\n[00:14.00]再见');
     audio = Object.assign(new Audio(), { play: async () => {} });
     playing = true;

@@ -6,11 +6,8 @@ test.use({ viewport: { width: 1280, height: 720 } });
 async function openModes(page: Page, storage: Record<string, string> = {}) {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1', ...storage } });
-  await page.evaluate(async () => {
-    await startupLoginStatusPromise;
+  await page.evaluate(() => {
     renderer.render = () => {};
-    document.getElementById('splash')?.remove();
-    document.body.classList.remove('splash-active');
     (window as any).calls = [];
     for (const name of ['togglePlay', 'nextTrack', 'prevTrack', 'toggleFullscreen', 'startGestureControl'] as const) {
       (window as any)[name] = () => (window as any).calls.push(name);

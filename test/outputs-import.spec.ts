@@ -15,7 +15,6 @@ async function openWithOutputs(page: Page, labels: string[], storage = {}) {
     AudioContext.prototype.setSinkId = setSinkId;
   }, labels);
   await openPlayer(page, { storage });
-  await page.evaluate(() => dismissSplash({ instant: true }));
   await expect.poll(() => page.evaluate(() => audioOutputDevices.length)).toBe(labels.length);
 }
 
@@ -67,7 +66,6 @@ test('primary output, mirrors and bridge give way to each other and survive a re
   await page.evaluate(() => setAudioInputBridgeDevice(recommendedAudioInputBridgeDeviceId(), true));
   expect(await route(page)).toMatchObject({ primary: 'cable input', bridge: true, status: '已桥接到 CABLE Input' });
   await page.reload();
-  await page.evaluate(() => dismissSplash({ instant: true }));
   expect(await route(page)).toMatchObject({ primary: 'cable input', bridge: true });
 
   await page.evaluate(async () => {
@@ -91,13 +89,10 @@ test('a cable drawn to a mirror makes it play along', async ({ page }) => {
     closeAnimatedModal(document.getElementById('local-beat-modal'));
     openAudioOutputWorkflowPanel();
   });
-  await page.waitForTimeout(800); // the panel comes to rest
-
   const mirror = page.locator('[data-output-mirror="headphones"]');
   await mirror.scrollIntoViewIfNeeded();
   const drag = async (to: { x: number; y: number }) => {
-    const source = (await page.locator('[data-audio-route-source]').boundingBox())!;
-    await page.mouse.move(source.x + 7, source.y + 7);
+    await page.locator('[data-audio-route-source]').hover(); // waits until the panel has come to rest
     await page.mouse.down();
     await page.mouse.move(to.x, to.y, { steps: 3 });
     await expect(page.locator('.workflow-link.temp')).toHaveCount(1);
@@ -165,7 +160,6 @@ test('the sheet for dropping goes with the drag, whatever leaves the page meanwh
 
 test('of a folder, the audio files come in their order, and other files are told apart', async ({ page }) => {
   await openPlayer(page);
-  await page.evaluate(() => dismissSplash({ instant: true }));
   const songs = await page.evaluate(() => {
     const file = (path: string) => {
       const file = new File(['x'], path.split('/').pop()!, { lastModified: 5 });
@@ -188,7 +182,6 @@ test('of a folder, the audio files come in their order, and other files are told
 test('the import panel stays while a picker is open, and closes soon after it was left', async ({ page }) => {
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' } });
   await page.evaluate(() => {
-    dismissSplash({ instant: true });
     toggleUploadPanel(); // brings the search area in
   });
   const panel = page.locator('#upload-panel');

@@ -7,14 +7,9 @@ test.use({ viewport: { width: 1100, height: 620 } });
 async function openEdges(page: Page) {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
   await openPlayer(page);
-  await page.evaluate(async () => {
-    await startupLoginStatusPromise;
+  await page.evaluate(() => {
     renderer.render = () => {};
     applyDiyMode(true, { save: false });
-    document.getElementById('splash')?.remove();
-    document.getElementById('empty-home')?.remove();
-    document.body.classList.remove('splash-active', 'empty-home-active');
-    emptyHomeActive = false;
   });
   await page.mouse.move(550, 300);
   await page.waitForTimeout(300);

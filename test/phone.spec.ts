@@ -8,7 +8,7 @@ test.use({
 });
 
 test('a phone has its layout, turned as well, and its Back key leaves what is open', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { at: 'home' });
   const root = page.locator('html');
   const layout = () => page.evaluate(() => getVorlaneMobileLyricLayout());
   await expect(root).toHaveClass(/vorlane-mobile-shell vorlane-mobile-portrait/);
@@ -18,7 +18,6 @@ test('a phone has its layout, turned as well, and its Back key leaves what is op
   await page.locator('.home-card').first().waitFor();
   await page.touchscreen.tap(195, 500);
   await page.evaluate(() => {
-    document.getElementById('login-modal')!.remove(); // nobody is signed in: it may come at any time
     openPlaylistPanelTab('playlists', true);
     openAnimatedModal(document.getElementById('collect-modal'));
   });

@@ -1,10 +1,14 @@
 import type { Page } from '@playwright/test';
 
 interface PlayerOptions {
-  // What the key-value storage holds before the first start, besides that the tour has been seen; a reload keeps what
-  // the player has made of it.
+  // What the key-value storage holds before the first start, besides that a first visit's hints have been seen; a reload
+  // keeps what the player has made of it.
   storage?: Record<string, string>;
   query?: string;
+  // How far in the test begins. On the scene, nothing opens or moves by itself any more; "splash" is the page as it loads.
+  at?: 'splash' | 'home' | 'scene';
+  // Stops the main loop: a frame comes when the test calls for it.
+  still?: boolean;
   // Draws the scene: without a GPU that takes most of a test's time, so only tests that look at it have it drawn.
   draws?: boolean;
 }
@@ -21,16 +25,39 @@ function drawNoScreen() {
   }
 }
 
-// Opens the player and waits until its program has started.
-export async function openPlayer(page: Page, { storage = {}, query = '', draws = false }: PlayerOptions = {}) {
+function prepareBrowser() {
+  // Nobody is signed in: else the dialog for it opens by itself some seconds after the start.
+  document.addEventListener('DOMContentLoaded', () => (loginGuideShown = true));
+  // A headless browser hangs when it's asked for the pointer.
+  Element.prototype.requestPointerLock = () => new Promise(() => {});
+}
+
+// Opens the player, or opens it anew with what it has stored, and waits until it has come as far as the test wants it.
+export async function openPlayer(
+  page: Page,
+  { storage = {}, query = '', at = 'scene', still = false, draws = false }: PlayerOptions = {},
+) {
   if (!draws) await page.addInitScript(drawNoScreen);
+  await page.addInitScript(prepareBrowser);
+  const seen = { 'vorlane-visual-guide-seen-v2': '1', 'vorlane-upload-tip-seen': '1' };
+  const start = at === 'splash' ? {} : { 'vorlane-startup-fast-skip-v1': '1' };
   await page.addInitScript(
     entries => {
       if (sessionStorage.getItem('storage-filled')) return;
       sessionStorage.setItem('storage-filled', '1');
       for (const [key, value] of Object.entries(entries)) localStorage.setItem(key, value);
     },
-    { 'vorlane-visual-guide-seen-v2': '1', ...storage },
+    { ...seen, ...start, ...storage },
   );
   await page.goto(`/app/${query}`);
+  if (at === 'splash') return;
+  await page.waitForFunction(() => startupHomeRevealReady, undefined, { timeout: 90_000 });
+  await page.evaluate(
+    async ([at, still]) => {
+      await startupLoginStatusPromise;
+      if (at === 'scene') dismissHomePage();
+      if (still) Object.assign(window, { animate() {} });
+    },
+    [at, still] as const,
+  );
 }

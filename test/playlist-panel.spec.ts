@@ -13,12 +13,9 @@ async function openPanel(page: Page, tab: 'queue' | 'playlists', queue: Song[], 
   await page.route('**/api/**', route => route.fulfill(json({})));
   await openPlayer(page);
   await page.evaluate(
-    async ([tab, queue, playlists]) => {
-      await startupLoginStatusPromise;
+    ([tab, queue, playlists]) => {
       loginStatus = { loggedIn: true };
       renderer.render = () => {};
-      document.getElementById('splash')?.remove();
-      document.body.classList.remove('splash-active');
       playQueue = queue;
       currentIdx = queue.length ? 0 : -1;
       userPlaylists = playlists;

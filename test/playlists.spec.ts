@@ -12,10 +12,7 @@ const rows = <T>(from: number, to: number, row: (i: number) => T) =>
 async function openQuiet(page: Page) {
   await page.route('**/api/**', route => route.fulfill(json({})));
   await openPlayer(page);
-  await page.evaluate(async () => {
-    document.getElementById('splash')?.remove();
-    document.body.classList.remove('splash-active');
-    await startupLoginStatusPromise;
+  await page.evaluate(() => {
     window.playQueueAt = async idx => {
       ensurePlaylistQueueHydratedAhead(idx);
       return true;
@@ -237,8 +234,6 @@ test('a podcast opens from its collection and plays; one that lost against a lat
   await openPlayer(page);
   await expect.poll(() => page.evaluate(() => myPodcastCollections.length)).toBeGreaterThan(0);
   await page.evaluate(() => {
-    document.getElementById('splash')?.remove();
-    document.body.classList.remove('splash-active');
     togglePlaylistPanel(true);
     switchPlaylistTab('podcasts');
   });

@@ -6,8 +6,6 @@ test('fifty rounds through all presets leave nothing behind on the graphics card
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
   await openPlayer(page);
   const held = await page.evaluate(async () => {
-    document.getElementById('splash')?.remove();
-    document.body.classList.remove('splash-active');
     await loadSkullParticleAsset();
     // Frames come when they're asked for, on a clock of their own.
     let now = performance.now();

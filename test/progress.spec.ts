@@ -4,7 +4,7 @@ import { openQueue, song } from './streams';
 
 // Plays twenty seconds of sound, with the control bar in view.
 async function playInView(page: Page) {
-  await openQueue(page, [song('1'), song('2')], { 'vorlane-startup-fast-skip-v1': '1' });
+  await openQueue(page, [song('1'), song('2')]);
   await page.evaluate(async () => {
     fx.particleLyrics = false; // else the preview waits for their line, too
     await playQueueAt(0, { manual: true });

@@ -62,7 +62,7 @@ test.describe('the last playback', () => {
     return page.evaluate(() => [playQueue.map(({ id }) => id).join(), currentIdx, pendingPlaybackResumeAt >= 12]);
   };
   const playSecondFrom12 = async (page: Page, storage = {}) => {
-    await openQueue(page, [song('1'), song('2'), song('3')], { 'vorlane-startup-fast-skip-v1': '1', ...storage });
+    await openQueue(page, [song('1'), song('2'), song('3')], storage);
     await page.evaluate(() => playQueueAt(1, { resumeAt: 12 }));
     await expect.poll(() => position(page)).toBeGreaterThan(12);
   };
@@ -95,7 +95,6 @@ test.describe('the last playback', () => {
 
   test('plays by itself when the user wants that, and skips what fails', async ({ page }) => {
     await openQueue(page, [song('dead'), song('2')], {
-      'vorlane-startup-fast-skip-v1': '1',
       'vorlane-startup-autoplay-v1': '1',
     });
     await page.evaluate(() => {

@@ -25,7 +25,7 @@ const missed = (page: Page, screen = 'body') =>
   }, screen);
 
 test('a remote reaches everything on the home screen, in the console and in a dialog', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1', 'vorlane-diy-player-mode-v1': '1' } });
+  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, at: 'home' });
   await expect(page.locator('.home-discovery-song').first()).toBeVisible();
   await expect.poll(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
   expect(await missed(page)).toEqual([]);
@@ -55,7 +55,7 @@ test('a remote reaches everything on the home screen, in the console and in a di
 });
 
 test('the arrows go to the nearest control, and each key does one thing', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await openPlayer(page);
   await page.evaluate(() => {
     document.getElementById('desktop-window-shell')!.hidden = true;
     const add = (id: string, x: number, y: number, rest = '', size = 40) =>

@@ -17,8 +17,6 @@ async function openSearch(page: Page, services: Services, storage?: Record<strin
   });
   await openPlayer(page, { storage });
   await page.evaluate(() => {
-    document.body.classList.remove('splash-active');
-    document.getElementById('splash')?.remove();
     document.getElementById('search-area')!.classList.add('peek');
   });
   return asked;

@@ -7,14 +7,8 @@ test.use({ viewport: { width: 1280, height: 720 } });
 async function openShelf(page: Page, { playlists = 30, mode = 'side' as ShelfMode } = {}) {
   await openPlayer(page);
   await page.evaluate(
-    async ([playlists, mode]) => {
-      await startupLoginStatusPromise;
+    ([playlists, mode]) => {
       renderer.render = () => {};
-      document.getElementById('splash')?.remove();
-      document.getElementById('empty-home')?.remove();
-      document.body.classList.remove('splash-active', 'empty-home-active');
-      emptyHomeActive = false;
-      homeSuppressed = true;
       // What is on its way of the account's own playlists no longer counts.
       playlistCatalogSyncState = { ...playlistCatalogSyncState, token: playlistCatalogSyncState.token + 1 };
       userPlaylists = Array.from({ length: playlists }, (_, i) => ({

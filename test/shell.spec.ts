@@ -4,7 +4,7 @@ import { openPlayer } from './player';
 const bodyHas = (page: Page, name: string) => page.evaluate(name => document.body.classList.contains(name), name);
 
 test('the splash gets ready, leaves by itself and hands over to the home screen', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   expect(await bodyHas(page, 'splash-active')).toBe(true);
   const splash = page.locator('#splash');
   await expect(splash).toHaveAttribute('aria-label', '点击进入沃澜声');
@@ -17,7 +17,7 @@ test('the splash gets ready, leaves by itself and hands over to the home screen'
 
 test('a key enters before the splash is ready, and a second one changes nothing', async ({ page }) => {
   await page.clock.install();
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   await page.keyboard.press('Space');
   expect(await bodyHas(page, 'splash-revealing')).toBe(true);
   await page.evaluate(() => {
@@ -38,7 +38,7 @@ test('a key enters before the splash is ready, and a second one changes nothing'
 
 test('the fast start opens its gate without an animation frame', async ({ page }) => {
   await page.addInitScript(() => (window.requestAnimationFrame = () => 0));
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' }, at: 'splash' });
   await expect(page.locator('html')).not.toHaveClass(/startup-fast-skip-preload/);
   await expect(page.locator('#splash')).toBeHidden();
   expect(await page.evaluate(() => [releaseStartupFastSkipPreload(), splashSoundPlayed])).toEqual([false, false]);
@@ -51,7 +51,7 @@ test('without a shader the splash is drawn in 2D', async ({ page }) => {
       return (this.canvas as HTMLCanvasElement).id !== 'splash-canvas' && shaderParameter.call(this, shader, name);
     };
   });
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   const lit = await page.evaluate(() => {
     drawVorlaneSplash2d(splashCtx!, 1.6);
     const { width, height } = splashCanvas!;
@@ -64,7 +64,7 @@ test('without a shader the splash is drawn in 2D', async ({ page }) => {
 test('an Android shell shows no splash and drops the fast start', async ({ browser }) => {
   const context = await browser.newContext({ userAgent: 'Mozilla/5.0 (Linux; Android 14) Mobile' });
   const page = await context.newPage();
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' }, at: 'splash' });
   await expect(page.locator('#splash')).toBeHidden();
   expect(await bodyHas(page, 'splash-active')).toBe(false);
   await expect(page.locator('html')).toHaveClass(/vorlane-mobile-shell vorlane-mobile-landscape/);
@@ -73,7 +73,7 @@ test('an Android shell shows no splash and drops the fast start', async ({ brows
 });
 
 test('an offline start works after one visit, and starts leave one copy of each module', async ({ page, context }) => {
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   await page.evaluate(async () => {
     await caches.open('vorlane-app-v1-old');
     await caches.open('a-neighbour');
@@ -115,7 +115,7 @@ test('an offline start works after one visit, and starts leave one copy of each 
 test('a library whose tag failed is read again, and a missing module is on record', async ({ page }) => {
   await page.route(/vendor\/gsap\.js\?v=\w{8}$/, route => route.abort());
   await page.route(/05-playback\/07-search\.js/, route => route.fulfill({ status: 404 }));
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   const start = await page.evaluate(() => {
     const errors = (window as any).__vorlaneRuntimeErrors.map((entry: { message: string }) => entry.message);
     return { library: typeof gsap, program: 'animate' in window, errors };
@@ -172,7 +172,7 @@ test('a library runs only with the right digest, and an address is fetched once'
 });
 
 test('a dialog opened again while it closes stays open, and only the dark around it closes it', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await openPlayer(page);
   const calls = await page.evaluate(async () => {
     const mask = document.createElement('div');
     mask.className = 'modal-mask';

@@ -3,9 +3,8 @@ import { openPlayer } from './player';
 
 // Stops the main loop, so that only the test steps the monitor: `hear` plays seconds of sound at 50 steps a second.
 async function openMonitor(page: Page) {
-  await openPlayer(page);
+  await openPlayer(page, { still: true });
   await page.evaluate(() => {
-    Object.assign(window, { animate() {} });
     // Levels by frequency range; the kick's falls within 0.1 s.
     const spectrumAt = (ranges: [number, number, number][]) => {
       const bytes = new Uint8Array(1024);

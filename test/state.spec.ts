@@ -2,7 +2,7 @@ import { expect, test } from '@playwright/test';
 import { openPlayer } from './player';
 
 test('an empty storage gives every preference its default', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   const state = await page.evaluate(() => ({
     diyPlayerMode,
     userCapsuleAutoHide,

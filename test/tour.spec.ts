@@ -3,12 +3,11 @@ import { openPlayer } from './player';
 
 test.use({ viewport: { width: 1280, height: 720 } });
 
-const fastStart = { 'vorlane-startup-fast-skip-v1': '1' };
 const isOpen = (page: Page, id: string) =>
   page.evaluate(id => document.getElementById(id)!.matches('.peek, .show'), id);
 
 test('a first visit is led round by itself, can be left at any step, and comes only once', async ({ page }) => {
-  await openPlayer(page, { storage: { ...fastStart, 'vorlane-visual-guide-seen-v2': '' } });
+  await openPlayer(page, { storage: { 'vorlane-visual-guide-seen-v2': '' }, at: 'home' });
   const progress = page.locator('#visual-guide-progress');
   await expect(progress).toBeVisible();
   await expect(page.locator('body')).toHaveClass(/empty-home-active/);
@@ -57,7 +56,7 @@ test('a first visit is led round by itself, can be left at any step, and comes o
 
 test('the import tip waits for a dialog, shows once, and leaves by itself', async ({ page }) => {
   await page.clock.install();
-  await openPlayer(page, { storage: { ...fastStart, 'vorlane-diy-player-mode-v1': '1' } });
+  await openPlayer(page, { storage: { 'vorlane-upload-tip-seen': '', 'vorlane-diy-player-mode-v1': '1' } });
   const tip = page.locator('#upload-tip');
   await page.evaluate(() => document.getElementById('cover-crop-modal')!.classList.add('show'));
   await page.clock.runFor(9000);
@@ -73,7 +72,7 @@ test('the import tip waits for a dialog, shows once, and leaves by itself', asyn
 });
 
 test('the shelf cue glows at the right edge while the tour speaks of the shelf', async ({ page }) => {
-  await openPlayer(page, { storage: fastStart });
+  await openPlayer(page, { at: 'home' });
   const lit = () =>
     page.evaluate(() => {
       const { width, height } = idleGuideCanvas!;

@@ -26,7 +26,7 @@ const signInToQq = (page: Page) =>
   page.evaluate(() => void Object.assign(qqLoginStatus, { loggedIn: true, playbackKeyReady: true }));
 
 test('a queue item sounds, shows itself, and its end leads on to the next', async ({ page }) => {
-  await openQueue(page, [song('1'), song('2')], { 'vorlane-startup-fast-skip-v1': '1' });
+  await openQueue(page, [song('1'), song('2')]);
   expect(await play(page, 2)).toBe(false);
   expect(await play(page, -1)).toBe(false);
   expect(await page.evaluate(() => [trackSwitchToken, currentIdx])).toEqual([0, -1]);

@@ -148,6 +148,7 @@ test('a change to old settings keeps the preset that they meant', async ({ page 
 test('an automatic save waits out the start and never lays defaults over the user’s colours', async ({ page }) => {
   await open(page, { ...current, lyricColorMode: 'custom', lyricColor: '#ff0000', speed: 1.5 });
   await page.evaluate(() => {
+    currentFxAutosaveBootAt = Date.now();
     fx.speed = 2;
     saveLyricLayout();
   });

@@ -318,7 +318,7 @@ test('what can’t be shown is told, and the next best thing or the user’s own
   await expect(restore).toBeEnabled();
 
   // Without the desktop host there's no library, but the choice stays.
-  await page.goto('/app/');
+  await openPlayer(page);
   await expect(row(page)).toHaveText('项目离线 · 已显示原背景');
   await page.evaluate(() => openWallpaperEngineLibrary());
   await expect(status(page)).toHaveText('识别失败：仅桌面版支持本地壁纸识别');
