@@ -523,11 +523,19 @@ function settleExpiredSourceFallbackPlayback(
   );
 }
 
-/** Explains a refusal that no fallback takes care of, and opens the login where that helps. */
+/** Explains a refusal that no fallback takes care of, and opens the login where that helps, else the other services. */
 function handlePlaybackUnavailable(song: Song, data?: SongUrlReply | null): void {
   hideLoading();
   forcePlaybackControlsInteractive();
   const { category, title, body, toast } = playbackRestrictionNotice(song, data);
+  if (category === 'login_required' && isLoginLeftToDesktop(playbackLoginProvider(song))) {
+    showSourceFallbackNotice(
+      `${playbackProviderLabel(song)}只能在桌面版登录`,
+      '这首歌在手机上听不了，可以换一个平台版本。',
+    );
+    offerOtherSources(song);
+    return;
+  }
   showToast(toast);
   showSourceFallbackNotice(title, body);
   if (category !== 'login_required') return;

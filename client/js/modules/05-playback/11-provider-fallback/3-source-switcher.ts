@@ -202,6 +202,13 @@ function toggleControlSourceSwitcher(event: Event): void {
   loadControlSourceMatches(song, requestId);
 }
 
+/** Opens the menu for a song that can't play from its own service, if the control bar is there to hold it. */
+function offerOtherSources(song: Song): void {
+  const tag = document.querySelector<HTMLElement>('#control-title-badges .control-source-chip');
+  if (song !== currentControlSong() || controlSourceSwitcherState.open) return;
+  if (tag?.checkVisibility({ visibilityProperty: true })) tag.click();
+}
+
 /** After the control bar drew its track anew: another song closes the menu, the same one has a new tag to hang on. */
 function followControlSongInSourceSwitcher(): void {
   const state = controlSourceSwitcherState;

@@ -69,6 +69,11 @@ function isVorlaneMobileLoginSurface(): boolean {
   return root.contains('vorlane-mobile-shell') || root.contains('vorlane-mobile-portrait');
 }
 
+/** Qishui's session is read, and Spotify's window opened, by the desktop host alone. On a phone nothing can be pasted. */
+function isLoginLeftToDesktop(provider: string): boolean {
+  return isVorlaneMobileLoginSurface() && (provider === 'qishui' || provider === 'spotify');
+}
+
 // ---- The service ----
 
 function normalizeLoginProviderKey(provider: unknown): string {
