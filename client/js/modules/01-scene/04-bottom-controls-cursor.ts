@@ -250,12 +250,26 @@ function initControlsAutoHide(): void {
     event.stopPropagation();
     toggleBottomControlsFromHandle();
   });
+  $bottomBar.addEventListener('click', keepOnePopupOverControls, true);
   // A finger can't stay near the bar: its tap on the scene brings it for a while.
   document.addEventListener('click', event => {
     if (!controlsAutoHide || (event as PointerEvent).pointerType !== 'touch' || isPointerOverUi(event)) return;
     if ($bottomBar.classList.contains('visible')) holdBottomControlsVisible(HOLD_AFTER_TAP_MS);
   });
   updateControlsChromeState();
+}
+
+// ---- Its pop-ups ----
+
+/** They all stand over the bar, so a press that opens one closes the others. Pointer and focus open the lyric timing. */
+function keepOnePopupOverControls(event: Event): void {
+  const isIn = (control: string) => !!(event.target as Element).closest(control);
+  const opens = '#mini-queue-btn, .control-source-chip, #quality-control, #volume-control, #lyric-timing-control';
+  if (!isIn(opens)) return;
+  if (miniQueueOpen && !isIn('#mini-queue-btn')) closeMiniQueue();
+  if (controlSourceSwitcherState.open && !isIn('.control-source-chip')) closeControlSourceSwitcher();
+  if (!isIn('#volume-control')) closeVolumePanel();
+  if (!isIn('#quality-control')) document.getElementById('quality-control')?.classList.remove('open');
 }
 
 // ---- What playback and the shelf ask for ----

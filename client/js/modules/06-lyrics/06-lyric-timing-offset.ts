@@ -156,7 +156,9 @@ function updateLyricTimingOffsetUi(shownSong?: Song | null): void {
 function bindLyricTimingOffsetControls(): void {
   const control = document.getElementById('lyric-timing-control');
   if (!control) return;
-  const enter = () => {
+  const enter = (event: Event) => {
+    // A finger is only there while it presses.
+    if ((event as PointerEvent).pointerType === 'touch') control.classList.add('open');
     setVolumePanelSiblingSuppressed(true);
     clearTimeout(lyricTimingPopoverCloseTimer);
     control.classList.remove('closing');
@@ -200,6 +202,7 @@ function closeLyricTimingPopover(force = false): void {
   if (!control) return;
   clearTimeout(lyricTimingPopoverCloseTimer);
   releaseLyricTimingFocus();
+  control.classList.remove('open');
   control.classList.add('closing');
   lyricTimingPopoverCloseTimer = window.setTimeout(() => control.classList.remove('closing'), force ? 220 : 160);
   setVolumePanelSiblingSuppressed(false);
