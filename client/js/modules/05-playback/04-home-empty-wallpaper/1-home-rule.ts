@@ -32,6 +32,9 @@ function updateEmptyHomeVisibility(opts: { forceLoad?: boolean } = {}): boolean 
   if (!emptyHomeActive) {
     setHomeControlsLocked(false);
     deactivateHomeWallpaperPreview();
+    // It came with the home screen, and a finger can't leave it. Whoever still searches keeps it.
+    const searches = () => document.activeElement === $input || $results.classList.contains('show');
+    if (wasActive && !searches()) setPeek($searchArea, false, 'search');
     return false;
   }
   activateHomeWallpaperPreview();

@@ -231,14 +231,18 @@ $results.addEventListener(
   { passive: true },
 );
 
-document.addEventListener('click', event => {
-  // A press on a row that opened another list has left the page by now, so its path tells where it was.
-  if (event.composedPath().includes($searchArea)) return;
-  $results.classList.remove('show');
-  // A finger can't hover at the top edge: its tap there has just brought the field.
-  const broughtField = event.pointerType === 'touch' && event.clientY < 66;
-  if (!emptyHomeActive && !broughtField) setPeek($searchArea, false, 'search');
-});
+// Before anybody keeps the click to himself.
+document.addEventListener(
+  'click',
+  event => {
+    if (event.composedPath().includes($searchArea)) return;
+    $results.classList.remove('show');
+    // A finger can't hover at the top edge: its tap there has just brought the field.
+    const broughtField = event.pointerType === 'touch' && event.clientY < 66;
+    if (!emptyHomeActive && !broughtField) setPeek($searchArea, false, 'search');
+  },
+  true,
+);
 
 if (typeof MutationObserver === 'function') {
   const changes = { childList: true, attributes: true, attributeFilter: ['class'] };

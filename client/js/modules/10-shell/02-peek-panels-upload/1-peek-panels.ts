@@ -282,7 +282,8 @@ function updateSearchPeek(x: number, y: number): void {
   const peeking = $searchArea.classList.contains('peek');
   const wanted =
     y < 66 ||
-    (peeking && isNearElement(x, y, $searchArea, 24, 24, 22, 42)) ||
+    // In narrow windows the results are wider than the area.
+    (peeking && [$searchArea, $results].some(part => isNearElement(x, y, part, 24, 24, 22, 42))) ||
     document.activeElement === $input ||
     !!document.getElementById('upload-tip')?.classList.contains('show') ||
     isUploadImportActive();
@@ -360,6 +361,12 @@ function chooseFocusZone(e: MouseEvent, atPlaylist: boolean, atConsole: boolean)
   else setFocusZone(null);
 }
 
+// A finger can't hover at an edge: it taps, and what it taps there is meant itself, unless that's the scene.
+function isTapOnContent(e: MouseEvent): boolean {
+  const { sourceCapabilities } = e as { sourceCapabilities?: { firesTouchEvents: boolean } | null };
+  return !!sourceCapabilities?.firesTouchEvents && !(e.target as Element).closest('#canvas-container');
+}
+
 function handlePeekPointerMove(e: MouseEvent): void {
   const { clientX: x, clientY: y } = e;
   updateUserCapsuleAutoHideFromPointer(x, y);
@@ -376,7 +383,7 @@ function handlePeekPointerMove(e: MouseEvent): void {
   // Who reaches an edge while turning the scene or over a dialog wants no panel there, and the console stays for whoever
   // chooses a colour beside it.
   const elsewhere = '.modal-mask, #color-lab-pop, #cover-color-pop';
-  if (orbit.rotating || (e.target as Element | null)?.closest?.(elsewhere)) return;
+  if (orbit.rotating || isTapOnContent(e) || (e.target as Element | null)?.closest?.(elsewhere)) return;
   let atConsole = false;
   if (immersiveMode) {
     updateControlsAutoHideFromPointer(x, y);
