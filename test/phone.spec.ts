@@ -59,3 +59,44 @@ test('the client ids of earlier versions are signed out of all services, once', 
   expect(signedOut).toHaveLength(all.length);
   expect(await page.evaluate(() => Object.keys(localStorage).filter(key => /client-id-v[2-7]/.test(key)))).toEqual([]);
 });
+
+test('a finger presses what it taps, and one pop-up at a time stands over the control bar', async ({ page }) => {
+  await openPlayer(page, { query: '?host=android' });
+  await page.locator('.home-card').first().waitFor();
+  await page.evaluate(() => document.getElementById('login-modal')!.remove()); // nobody is signed in: it may come at any time
+  await page.locator('#search-input').fill('海');
+  // Its cover lies where the scene's edge calls the playlists.
+  await page.locator('.search-result.netease-source img').nth(1).tap();
+  await expect(page.locator('#bottom-bar')).toBeVisible();
+  await expect(page.locator('#search-area')).not.toHaveClass(/peek/);
+  await expect(page.locator('#playlist-panel')).not.toHaveClass(/peek/);
+
+  const lyrics = page.locator('#lyrics-toggle-btn');
+  await expect(lyrics).toHaveAttribute('aria-pressed', 'true');
+  await lyrics.tap();
+  await expect(lyrics).toHaveAttribute('aria-pressed', 'false');
+  await lyrics.tap();
+  const popups = page.locator('#lyric-timing-popover, #mini-queue-popover, #control-source-switcher');
+  for (const [opener, popup] of [
+    ['#lyrics-toggle-btn', 'lyric-timing-popover'],
+    ['#mini-queue-btn', 'mini-queue-popover'],
+    ['.control-source-chip', 'control-source-switcher'],
+    ['#mini-queue-btn', 'mini-queue-popover'],
+  ]) {
+    if (opener !== '#lyrics-toggle-btn') await page.locator(opener!).tap();
+    await expect(popups.filter({ visible: true })).toHaveCount(1);
+    await expect(popups.filter({ visible: true })).toHaveId(popup!);
+  }
+});
+
+test('a song whose service only the desktop signs in to is offered elsewhere', async ({ page }) => {
+  await openPlayer(page, { query: '?host=android' });
+  await page.evaluate(async () => {
+    await startupLoginStatusPromise;
+    const { songs } = await (await fetch('/api/qishui/search?keywords=海')).json();
+    replaceQueue(songs.slice(0, 1));
+    await playQueueAt(0, { manual: true });
+  });
+  await expect(page.locator('.source-fallback-card')).toContainText('汽水音乐只能在桌面版登录');
+  await expect(page.locator('.control-source-option:enabled:not(.active)').first()).toBeVisible();
+});
