@@ -62,8 +62,6 @@ test('the client ids of earlier versions are signed out of all services, once', 
 
 test('a finger presses what it taps, and one pop-up at a time stands over the control bar', async ({ page }) => {
   await openPlayer(page, { query: '?host=android' });
-  await page.locator('.home-card').first().waitFor();
-  await page.evaluate(() => document.getElementById('login-modal')!.remove()); // nobody is signed in: it may come at any time
   await page.locator('#search-input').fill('海');
   // Its cover lies where the scene's edge calls the playlists.
   await page.locator('.search-result.netease-source img').nth(1).tap();

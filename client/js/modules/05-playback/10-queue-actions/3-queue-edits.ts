@@ -141,6 +141,7 @@ function playSearchResult(idx: number): void {
   $input.value = '';
   $input.blur();
   playQueueAt(currentIdx);
+  setPeek($searchArea, false, 'search');
 }
 
 // ---- Shuffle ----
