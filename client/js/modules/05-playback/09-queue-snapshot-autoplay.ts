@@ -291,6 +291,12 @@ function isStartupAutoplayJobCurrent(jobId: number): boolean {
   return startupAutoplayPreference && jobId === startupAutoplayJobId;
 }
 
+/** The listener sees to the music: no attempt may start it anew under their hands. */
+function leaveStartupAutoplay(): void {
+  startupAutoplayJobId++;
+  clearStartupAutoplayRetryTimer();
+}
+
 function isStartupAutoplayPlaying(): boolean {
   return isMediaPlaying(audio);
 }

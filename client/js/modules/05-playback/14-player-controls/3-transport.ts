@@ -11,6 +11,7 @@ function setPlayIcon(on: boolean): void {
 async function togglePlay(): Promise<void> {
   if (playToggleBusy) return;
   playToggleBusy = true;
+  leaveStartupAutoplay();
   try {
     forcePlaybackControlsInteractive();
     const loaded = !!mediaSourceAddress(audio) && !audio!.error;
