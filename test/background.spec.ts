@@ -125,6 +125,18 @@ test('a video that can’t be stored lasts for this run, and the other settings 
   expect(await page.evaluate(() => [fx.backgroundMedia, fx.homeIconColor])).toEqual([null, '#123456']);
 });
 
+test('a file that is no picture or video leaves the background as it was', async ({ page }) => {
+  await page.evaluate(() => setCustomBackgroundImage('data:image/png;base64,AAAA'));
+  for (const [name, type, text] of [
+    ['waves.webm', 'video/webm', '背景视频读取失败'],
+    ['dawn.png', 'image/png', '背景图片读取失败'],
+  ]) {
+    await choose(page, name, type, Buffer.from('neither'));
+    await expect(page.locator('#toast')).toHaveText(text);
+    expect(await page.evaluate(() => fx.backgroundMedia)).toEqual({ type: 'image', src: 'data:image/png;base64,AAAA' });
+  }
+});
+
 test('a large picture comes back, and so do the settings changed after it', async ({ page }) => {
   const src = `data:image/webp;base64,${'A'.repeat(400_000)}`;
   await page.evaluate(src => {

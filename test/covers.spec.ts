@@ -225,6 +225,18 @@ test('a cropped cover belongs to the song for which the dialog was opened', asyn
   expect(after).toEqual({ covers: [cover, undefined, cover], stored: ['id:1'], scene: 0, closed: true });
 });
 
+test('a picture file that can’t be read is told, and the cover stays', async ({ page }) => {
+  await openPlayer(page);
+  const cover = await page.evaluate(() => {
+    playQueue = [{ id: 1, name: 'Tide', customCover: 'data:image/png;base64,AAAA' }];
+    currentIdx = 0;
+    handleCoverFiles([new File(['no picture'], 'cover.png')]);
+    return playQueue[0].customCover;
+  });
+  await expect(page.locator('#toast')).toHaveText('封面图片读取失败，请换一张图片');
+  expect(await page.evaluate(() => playQueue[0].customCover)).toBe(cover);
+});
+
 // ReduceMean(pixel_values, axes [1]): takes a picture's light for its depth.
 const brightnessModel =
   'CAc6pAEKSQoMcGl4ZWxfdmFsdWVzEg9wcmVkaWN0ZWRfZGVwdGgiClJlZHVjZU1lYW4qCwoEYXhlc0ABoAEHKg8KCGtlZXBkaW1zGACgAQISAWdaKgoMcGl4ZWxfdmFsdWVzEhoKGAgBEhQKAxIBbgoDEgFjCgMSAWgKAxIBd2IoCg9wcmVkaWN0ZWRfZGVwdGgSFQoTCAESDwoDEgFuCgMSAWgKAxIBd0ICEA0=';

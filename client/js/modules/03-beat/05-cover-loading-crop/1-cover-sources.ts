@@ -68,8 +68,8 @@ function loadCoverFromFile(file: File, opts?: CoverApplyOptions) {
   coverFileQueue = coverFileQueue.then(async () => {
     const dataUrl = await readFileAsDataUrl(file).catch(() => '');
     const img = dataUrl && (await loadCoverImage(dataUrl));
-    if (!img) return;
-    if (Math.abs(img.naturalWidth - img.naturalHeight) > 1) openCoverCropModal(img, dataUrl, song);
+    if (!img) showToast('封面图片读取失败，请换一张图片');
+    else if (Math.abs(img.naturalWidth - img.naturalHeight) > 1) openCoverCropModal(img, dataUrl, song);
     else commitCustomCoverCanvas(makeSquareCoverCanvas(img), opts, song);
   });
 }

@@ -1,7 +1,6 @@
 // The second half of a local file's start, which asks nothing of the backend, and what becomes of a file that can't be
 // read.
 
-const LOCAL_PROBE_MS = 3000;
 const NAMED_FILES = 3;
 
 /** Each is named once, however often the queue comes round to it. */
@@ -105,7 +104,7 @@ async function passUnreadableFile(start: PlaybackInvocation, opts: PlayQueueOpti
   let next: Song | undefined;
   for (const song of others) {
     if (hasRecentPlaybackFailure(song)) continue;
-    const readable = !isLocalSong(song) || (await isLocalFileReadable(song));
+    const readable = !isLocalSong(song) || (!!song.localUrl && (await isMediaReadable(song.localUrl)));
     if (!trackStartStillCurrent(start)) return false;
     if (readable) {
       next = song;
@@ -138,19 +137,9 @@ async function passUnreadableFile(start: PlaybackInvocation, opts: PlayQueueOpti
 /** Goes on when a file breaks off: damaged further in, or moved while it played, for whose rest the element only waits. */
 async function leaveLostFile(media: HTMLAudioElement, song: Song): Promise<void> {
   const start: PlaybackInvocation = { song, idx: currentIdx, token: trackSwitchToken };
-  if (!media.error && (await isLocalFileReadable(song))) return;
+  if (!media.error && (await isMediaReadable(song.localUrl!))) return;
   if (!trackStartStillCurrent(start) || lostFileToken === start.token) return;
   lostFileToken = start.token;
   media.pause();
   passUnreadableFile(start, { preserveHomeState: true });
-}
-
-/** Whether the browser finds sound in it. A slow disk gets the benefit of the doubt. */
-async function isLocalFileReadable({ localUrl }: Song): Promise<boolean> {
-  if (!localUrl) return false;
-  const probe = new Audio(localUrl);
-  probe.preload = 'metadata';
-  const found = await waitForMediaEvent(probe, ['loadedmetadata'], LOCAL_PROBE_MS);
-  emptyMediaElement(probe);
-  return found !== false;
 }

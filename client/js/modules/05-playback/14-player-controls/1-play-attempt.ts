@@ -2,6 +2,7 @@
 // every wait is followed by the test for it.
 
 const AUDIO_PLAY_REQUEST_TIMEOUT_MS = 9000;
+const MEDIA_PROBE_MS = 3000;
 
 interface PlayAttemptOptions {
   /** The user asked for it. */
@@ -57,6 +58,16 @@ async function waitForAudioReadyToPlay(media: HTMLMediaElement | null, timeoutMs
   const ready = () => !!media && media.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
   if (!media || ready()) return ready();
   return (await waitForMediaEvent(media, ['canplay', 'loadeddata'], timeoutMs || 1000)) ?? ready();
+}
+
+/** Whether the browser finds sound or a film there. A slow disk gets the benefit of the doubt. */
+async function isMediaReadable(address: string): Promise<boolean> {
+  const probe = document.createElement('video');
+  probe.preload = 'metadata';
+  probe.src = address;
+  const found = await waitForMediaEvent(probe, ['loadedmetadata'], MEDIA_PROBE_MS);
+  emptyMediaElement(probe);
+  return found !== false;
 }
 
 /** Passes the request's outcome on, but pauses the element and fails when there's none in time. */

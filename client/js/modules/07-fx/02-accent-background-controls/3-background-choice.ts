@@ -148,8 +148,9 @@ async function readBackgroundVideoFile(file: File): Promise<void> {
     return;
   }
   if (seq !== customBackgroundFileSeq) return;
+  const before = chosenBackground();
   setCustomBackgroundMedia({ type: 'video', id, name, mime, size });
-  openCustomBackgroundCropModalSoon();
+  settleBackgroundVideo(file, before);
 }
 
 /** Shows a video for this run only: the page's storage has no room for it, and would keep no other setting with it. */
@@ -167,8 +168,29 @@ async function useUnstoredBackgroundVideo(file: File, seq: number): Promise<void
     return;
   }
   if (seq !== customBackgroundFileSeq) return;
+  const before = chosenBackground();
   customBackgroundUnstoredSrc = src;
   setCustomBackgroundMedia({ type: 'video', src, name, mime, size }, true);
   showToast('背景视频已应用，但当前环境无法保存，重启后需重新选择');
-  openCustomBackgroundCropModalSoon();
+  settleBackgroundVideo(file, before);
+}
+
+function chosenBackground(): Partial<FxSettings> {
+  const { backgroundMedia, backgroundImage, backgroundAlbumCover } = fx;
+  return { backgroundMedia, backgroundImage, backgroundAlbumCover };
+}
+
+/** Offers to cut a new video. What only calls itself one makes way for what was there before. */
+async function settleBackgroundVideo(file: File, before: Partial<FxSettings>): Promise<void> {
+  const chosen = fx.backgroundMedia;
+  const address = URL.createObjectURL(file);
+  const readable = await isMediaReadable(address);
+  URL.revokeObjectURL(address);
+  if (fx.backgroundMedia !== chosen) return;
+  if (readable) {
+    openCustomBackgroundCropModalSoon();
+    return;
+  }
+  Object.assign(fx, before);
+  saveCustomBackground('backgroundMedia', '背景视频读取失败');
 }
