@@ -69,7 +69,7 @@ function isVorlaneMobileLoginSurface(): boolean {
   return root.contains('vorlane-mobile-shell') || root.contains('vorlane-mobile-portrait');
 }
 
-/** Qishui's session is read, and Spotify's window opened, by the desktop host alone. On a phone nothing can be pasted. */
+/** Qishui's session is read, and Spotify's window opened, by the desktop host alone: on a phone neither can be signed in to. */
 function isLoginLeftToDesktop(provider: string): boolean {
   return isVorlaneMobileLoginSurface() && (provider === 'qishui' || provider === 'spotify');
 }
