@@ -81,7 +81,7 @@ test('the service’s own words come first', async ({ page }) => {
 
 test('four notice cards at most, each for its own time, and none of them markup', async ({ page }) => {
   await page.clock.install({ time: 0 });
-  await page.clock.pauseAt(1000);
+  await page.clock.pauseAt(60_000);
   const cards = page.locator('.source-fallback-card:not(.leaving) b');
   await page.evaluate(() => [1, 2, 3, 4].forEach(n => showSourceFallbackNotice(`${n}`, 'x')));
   await page.clock.runFor(3000);

@@ -5,7 +5,7 @@ import { openPlayer } from './player';
 const QUIET_WALLPAPER = 'window.wallpaperPropertyListener = { applyUserProperties() {} }; wallpaperReady();';
 
 test('the preset feeds its wallpaper while it shows, fades it out and ends it', async ({ page }) => {
-  await page.route('**/workshop/wallpaper.js', route =>
+  await page.route('**/workshop/wallpaper.js*', route =>
     route.fulfill({ contentType: 'text/javascript', body: QUIET_WALLPAPER }),
   );
   await openPlayer(page);
@@ -133,10 +133,10 @@ test('the preset feeds its wallpaper while it shows, fades it out and ends it', 
 test('the bridge keeps what the player says for whoever asks later, and fades from theme to theme', async ({
   page,
 }) => {
-  await page.route('**/workshop/wallpaper.js', route => route.fulfill({ contentType: 'text/javascript', body: '' }));
+  await page.route('**/workshop/wallpaper.js*', route => route.fulfill({ contentType: 'text/javascript', body: '' }));
   await page.clock.install({ time: 0 });
-  await page.goto('/app/workshop/vorlane-bridge.html');
   await page.clock.pauseAt(1000);
+  await page.goto('/app/workshop/vorlane-bridge.html');
 
   const before = await page.evaluate(() => {
     const bridge = window as any;
