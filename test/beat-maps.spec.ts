@@ -189,6 +189,7 @@ test('a playing track gets its map, which the backend keeps for the next time', 
   const url = await hitsFile(page, every(0.5, 0.4, 29), 30);
   const start = ({ key, url }: { key: string; url: string }) => {
     Object.assign(window, { audio: { paused: true, currentTime: 2 } });
+    beatAnalysisConfig.delayMs = 100;
     scheduleBeatAnalysis(key, url, ++beatMapToken, { name: 'Drums', artist: 'Ada' });
     // Its listener pauses at once and comes back after the analysis was due.
     const due = beatAnalysisTimer;

@@ -71,16 +71,22 @@ test('a short podcast is analysed here, and one that has been left changes nothi
   const fetched: string[] = [];
   await page.route('**/api/{audio,podcast}**', async route => {
     fetched.push(route.request().url().split('/api/')[1]);
+    if (fetched.at(-1)!.startsWith('podcast')) return; // it never answers
     await route.fulfill({ body: Buffer.from(toneFile(20, { pitch: 60 })) });
   });
-  const start = (id: number) =>
-    page.evaluate(id => {
-      setDjModeActive(true, { type: 'podcast', id });
-      schedulePodcastDjAnalysis(djMode.songKey, `http://radio.example/${id}`, ++djBeatMapToken, 3300);
-    }, id);
-  await start(1);
+  const start = (id: number, seconds: number) =>
+    page.evaluate(
+      ([id, seconds]) => {
+        setDjModeActive(true, { type: 'podcast', id });
+        schedulePodcastDjAnalysis(djMode.songKey, `http://radio.example/${id}`, ++djBeatMapToken, seconds);
+      },
+      [id, seconds],
+    );
+  await start(1, 3300);
   await expect(page.locator('#beat-chip')).toHaveText(/DJ 离线锁拍…|DJ 解码音频…|DJ kick scan/);
-  await start(2);
+  await start(3, 3301);
+  await expect(page.locator('#beat-chip')).toHaveText('DJ 长播客后端锁拍...');
+  await start(2, 3300);
   await expect(page.locator('#toast')).toContainText('DJ 离线锁拍完成: ');
   const known = await page.evaluate(() => [
     Object.keys(djBeatMapCache),

@@ -89,26 +89,35 @@ async function downloadTrack(
   }
 }
 
-/** The platform's own way to join a response takes so long for a whole track that the picture stutters. */
-async function downloadInPieces(url: string, superseded: () => boolean): Promise<ArrayBuffer | null> {
-  const pieces: Uint8Array[] = [];
-  let length = 0;
-  // A stream that hangs would otherwise keep all later tracks waiting for their analysis.
-  const request = new AbortController();
-  const watch = setInterval(() => superseded() && request.abort(), 400);
+/** Ends a request once its track has been left: one that hangs would keep all later tracks from being analysed. */
+async function requestUntilSuperseded<T>(
+  superseded: () => boolean,
+  request: (signal: AbortSignal) => Promise<T>,
+): Promise<T | null> {
+  const ending = new AbortController();
+  const watch = setInterval(() => superseded() && ending.abort(), 400);
   try {
-    const reader = (await fetch(url, { signal: request.signal })).body!.getReader();
-    for (let part = await reader.read(); !part.done; part = await reader.read()) {
-      pieces.push(part.value);
-      length += part.value.length;
-      if (superseded()) request.abort();
-    }
+    return await request(ending.signal);
   } catch (error) {
-    if (request.signal.aborted) return null;
+    if (ending.signal.aborted) return null;
     throw error;
   } finally {
     clearInterval(watch);
   }
+}
+
+/** The platform's own way to join a response takes so long for a whole track that the picture stutters. */
+async function downloadInPieces(url: string, superseded: () => boolean): Promise<ArrayBuffer | null> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  await requestUntilSuperseded(superseded, async signal => {
+    const reader = (await fetch(url, { signal })).body!.getReader();
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      pieces.push(part.value);
+      length += part.value.length;
+    }
+  });
+  if (superseded()) return null;
   const bytes = new Uint8Array(length);
   let at = 0;
   const join = (i: number) => {

@@ -99,7 +99,8 @@ async function makeDjBeatMap(audioUrl: string, token: number, durationSec?: numb
   if (superseded()) return null;
   if (needsBackendDjMap(audioUrl, Number(durationSec))) {
     showBeatChip('DJ 长播客后端锁拍...');
-    const map = await requestPodcastDjMap(audioUrl, durationSec);
+    const request = (signal: AbortSignal) => requestPodcastDjMap(audioUrl, durationSec, 0, signal);
+    const map = await requestUntilSuperseded(superseded, request);
     return superseded() ? null : map;
   }
   const address = isRemoteAudio(audioUrl) ? `/api/audio?url=${urlPart(audioUrl)}` : audioUrl;
@@ -107,10 +108,15 @@ async function makeDjBeatMap(audioUrl: string, token: number, durationSec?: numb
   return track && buildPodcastDjLowOnlyBeatMap(track, token);
 }
 
-async function requestPodcastDjMap(audioUrl: string, durationSec = 0, introSec?: number): Promise<BeatMap | null> {
+async function requestPodcastDjMap(
+  audioUrl: string,
+  durationSec = 0,
+  introSec = 0,
+  signal?: AbortSignal,
+): Promise<BeatMap | null> {
   const duration = Math.max(0, finiteOr(Number(durationSec), 0));
   const query = `url=${urlPart(audioUrl)}&duration=${duration}${introSec ? `&intro=${introSec}` : ''}`;
-  const response = await fetch(vorlaneApiUrl(`/api/podcast/dj-beatmap?${query}`));
+  const response = await fetch(vorlaneApiUrl(`/api/podcast/dj-beatmap?${query}`), { signal });
   const reply: PodcastDjBeatMapReply | null = await response.json().catch(() => null);
   if (response.ok && reply?.ok === true && reply.map) return reply.map;
   console.warn('[PodcastDjAnalysis]', reply?.error ?? response.status);
