@@ -54,6 +54,80 @@ test('a first visit is led round by itself, can be left at any step, and comes o
   expect(again).toEqual([false, false, true]);
 });
 
+// Whether the step's subject can be seen whole, in the ring and beside the card.
+function framing() {
+  const { selector } = activeVisualGuideSteps()[visualGuideStep];
+  if (!selector) return 'whole';
+  let target = document.querySelector(selector)!;
+  if (selector === '#diy-mode-btn' && !target.checkVisibility())
+    target = document.getElementById('fullscreen-diy-btn')!;
+  if (!target.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return 'hidden';
+  const { left, top, right, bottom, width, height } = target.getBoundingClientRect();
+  const ring = document.getElementById('visual-guide-ring')!.getBoundingClientRect();
+  if (left < ring.left || top < ring.top || right > ring.right || bottom > ring.bottom) return 'outside the ring';
+  const card = document.getElementById('visual-guide-card')!.getBoundingClientRect();
+  if (left < card.right && right > card.left && top < card.bottom && bottom > card.top) return 'below the card';
+  const middles = [
+    [left + 4, top + height / 2],
+    [right - 4, top + height / 2],
+    [left + width / 2, top + 4],
+    [left + width / 2, bottom - 4],
+  ];
+  const covered = middles.some(([x, y]) => {
+    const seen = document.elementsFromPoint(x, y).find(element => !element.closest('#visual-guide'));
+    return !target.contains(seen ?? null);
+  });
+  return covered ? 'covered' : 'whole';
+}
+
+for (const { name, query, home, width, height, hasTouch } of [
+  { name: 'home', query: '', home: true, width: 1280, height: 720, hasTouch: false },
+  { name: 'scene', query: '', home: false, width: 1280, height: 720, hasTouch: false },
+  { name: 'desktop window', query: '?host=desktop', home: false, width: 1920, height: 1080, hasTouch: false },
+  { name: 'small window', query: '', home: true, width: 390, height: 844, hasTouch: true },
+  { name: 'phone', query: '?host=android', home: false, width: 390, height: 844, hasTouch: true },
+]) {
+  test.describe(name, () => {
+    test.use({ viewport: { width, height }, hasTouch });
+    test('each step of the tour frames what it speaks of, and leaves no trace', async ({ page }) => {
+      await page.clock.install();
+      await openPlayer(page, { storage: fastStart, query });
+      await expect(page.locator('body')).toHaveClass(/empty-home-active/);
+      await page.clock.runFor(1000);
+      if (!home) await page.evaluate(() => dismissHomePage());
+      await page.clock.runFor(500);
+      const state = () =>
+        page.evaluate(() => [
+          document.body.dataset.visualGuide,
+          ...[...document.querySelectorAll('.peek, #bottom-bar.visible')].map(open => open.id),
+        ]);
+      for (const diy of [false, true]) {
+        await page.evaluate(diy => applyDiyMode(diy), diy);
+        const before = await state();
+        await page.evaluate(() => startVisualGuide());
+        for (let step = 1; step <= 6; step++) {
+          await expect(page.locator('#visual-guide-progress')).toHaveText(`${step} / 6`);
+          // Phones have no choice of quality.
+          const expected = name === 'phone' && diy && step === 5 ? 'hidden' : 'whole';
+          const message = `step ${step}, DIY ${diy}`;
+          await expect.poll(() => page.evaluate(framing), { message }).toBe(expected);
+          for (const x of [0.3, 0.6, 0.9]) await page.mouse.move(x * width, 0.5 * height);
+          await page.keyboard.press('p');
+          await page.evaluate(() => window.dispatchEvent(new Event('blur')));
+          await page.clock.runFor(600);
+          expect(await page.evaluate(framing), `${message}, after moves`).toBe(expected);
+          // On the surface, beside everything.
+          if (hasTouch) await page.touchscreen.tap(width - 4, 0.6 * height);
+          else await page.mouse.click(width - 4, 0.6 * height);
+        }
+        await expect(page.locator('#visual-guide')).toBeHidden();
+        await page.clock.runFor(1000);
+        expect(await state()).toEqual(before);
+      }
+    });
+  });
+}
+
 test('the import tip waits for a dialog, shows once, and leaves by itself', async ({ page }) => {
   await page.clock.install();
   await openPlayer(page, { storage: { 'vorlane-upload-tip-seen': '', 'vorlane-diy-player-mode-v1': '1' } });

@@ -24,11 +24,11 @@ var loginGuideFrame = 0;
 /** Nothing that the dialog would interrupt, and nobody who needs it. */
 function isLoginGuideWelcome(): boolean {
   const isSplashActive = document.body.classList.contains('splash-active');
-  return !loginStatus.loggedIn && !playing && !immersiveMode && !isSplashActive;
+  return !loginStatus.loggedIn && !playing && !immersiveMode && !isSplashActive && !visualGuideActive;
 }
 
 function maybeRunStartupLoginGuide(source: 'splash' | 'status'): void {
-  if (loginGuideShown || loginGuideAnimating || visualGuideActive || !isLoginGuideWelcome()) return;
+  if (loginGuideShown || loginGuideAnimating || !isLoginGuideWelcome()) return;
   if (!loginStatusChecked || loginStatusCheckFailed) return;
   if (document.getElementById('login-modal')?.classList.contains('show')) return;
   loginGuideShown = true;

@@ -203,6 +203,8 @@ function showVisualGuideStep(index: number): void {
   write('hint', isLast ? '点击空白处完成引导' : '点击空白处也可以继续');
   write('progress', `${visualGuideStep + 1} / ${steps.length}`);
   write('next', isLast ? '完成' : '下一步');
+  // High panels leave this much free above them.
+  if ($visualGuideCard) document.body.style.setProperty('--guide-room', `${$visualGuideCard.offsetHeight + 34}px`);
   scheduleVisualGuidePositioning();
 }
 
@@ -221,10 +223,9 @@ function prepareVisualGuideStep(step: VisualGuideStep): void {
   if (playlists || !plWasPeek) setPeek(document.getElementById('playlist-panel'), playlists, 'pl');
   const fx = selector === '#fx-panel';
   if (fx || !fxWasPeek) setPeek(document.getElementById('fx-panel'), fx, 'fx');
-  const controls = VISUAL_GUIDE_BAR_SELECTORS.includes(selector);
-  // The style sheet keeps out of the way what would hide the step's subject, like the home screen.
-  document.body.dataset.visualGuide = controls ? 'controls' : target ? 'scene' : '';
-  if (controls) {
+  // The style sheet shows the step's subject, whatever hides it otherwise.
+  document.body.dataset.visualGuide = target ?? selector.slice(1);
+  if (VISUAL_GUIDE_BAR_SELECTORS.includes(selector)) {
     $bottomBar?.classList.add('visible');
     revealBottomControls(1500);
   }
@@ -314,6 +315,8 @@ function positionVisualGuideStep(): void {
 
 /** A press beside the buttons goes on, one on the card's text too. */
 function handleVisualGuideSurfaceClick(e: MouseEvent): void {
+  // It's no press beside the search or a panel, which would close what the next step has opened.
+  e.stopPropagation();
   if (!visualGuideActive || (e.target as Element).closest('button')) return;
   e.preventDefault();
   nextVisualGuideStep();

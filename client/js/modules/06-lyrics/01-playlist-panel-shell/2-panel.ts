@@ -52,10 +52,10 @@ function scrollPlaylistPanelToCurrent(): void {
   });
 }
 
-/** True when the panel was open and now slides out; a pinned one stays. */
+/** True when the panel was open and now slides out; a pinned one stays, and one that the tour shows. */
 function closePlaylistPanelSoft(_label?: string): boolean {
   const panel = playlistPanelElement();
-  if (!panel || playlistPanelPinned || !panel.matches('.peek, .show')) return false;
+  if (!panel || playlistPanelPinned || visualGuideActive || !panel.matches('.peek, .show')) return false;
   const closeMs = playlistPanelMotionMs('close');
   clearTimeout(peekTimers.pl);
   resetSecondaryPlaylistEdgeGuard();

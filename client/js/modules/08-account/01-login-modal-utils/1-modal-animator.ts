@@ -113,7 +113,7 @@ function openModalLayer(): HTMLElement | null {
 }
 
 function keepTabInModal(event: KeyboardEvent): void {
-  const layer = event.key === 'Tab' && openModalLayer();
+  const layer = event.key === 'Tab' && tvFocusLayer();
   if (!layer) return;
   const controls = [
     ...layer.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea, [tabindex]'),

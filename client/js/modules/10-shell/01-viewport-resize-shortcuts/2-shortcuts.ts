@@ -6,6 +6,8 @@ var focusFromKeyboard = false;
 
 function handleShortcutKey(e: KeyboardEvent): void {
   if (isTypingTarget(e.target)) return;
+  // The tour opens and closes panels itself.
+  if (visualGuideActive && !/^(Space|Arrow|Escape)/.test(e.code)) return;
   if (handleConfiguredLocalHotkey(e) || shouldSuppressDefaultConfiguredHotkey(e)) return;
   switch (e.code) {
     case 'Space':

@@ -380,9 +380,9 @@ function handlePeekPointerMove(e: MouseEvent): void {
   }
   updateShelfHoverCueFromPointer(e);
   updateShelfCardHoverSelection(e);
-  // Who reaches an edge while turning the scene or over a dialog wants no panel there, and the console stays for whoever
-  // chooses a colour beside it.
-  const elsewhere = '.modal-mask, #color-lab-pop, #cover-color-pop';
+  // Who reaches an edge while turning the scene or over a dialog wants no panel there, the console stays for whoever
+  // chooses a colour beside it, and the tour opens and closes panels itself.
+  const elsewhere = '.modal-mask, #color-lab-pop, #cover-color-pop, #visual-guide';
   if (orbit.rotating || isTapOnContent(e) || (e.target as Element | null)?.closest?.(elsewhere)) return;
   let atConsole = false;
   if (immersiveMode) {
