@@ -91,6 +91,8 @@ function updateStageLyrics3D(dt: number): void {
   updateLyricStarRiver(dt);
 
   group.renderOrder = stageLyricFrame.renderBase;
+  // Between the home screen's cards, only scraps of the words could be seen.
+  group.visible = !emptyHomeActive;
   updateStageLyricLayout();
   placeStageLyricGroup(group);
   stageLyricFrame.lineRoom = stageLyricLineRoom(group);

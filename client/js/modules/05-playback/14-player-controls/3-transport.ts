@@ -2,8 +2,9 @@
 
 const CONTROLS_HIDE_AFTER_PAUSE_MS = 520;
 
-/** True shows the pause symbol. */
+/** True shows the pause symbol, and on the home screen that its song is on. */
 function setPlayIcon(on: boolean): void {
+  document.getElementById('empty-home')?.classList.toggle('song-on', on);
   const shape = document.querySelector('#play-icon path');
   shape?.setAttribute('d', on ? 'M7 5h3.5v14H7zM13.5 5H17v14h-3.5z' : 'M8 5v14l11-7z');
 }
