@@ -124,10 +124,18 @@ function focusFirstTvCandidate(): void {
   focusFromKeyboard = false;
   const startByKey = ({ key }: KeyboardEvent) => {
     document.documentElement.classList.remove('vorlane-tv-focus-waiting');
+    if (key === 'Tab' && [first, document.body].includes(document.activeElement as HTMLElement)) startTabbingAtTop();
     // Other keys mean the whole page.
     if (document.activeElement === first && !/^(Arrow|Enter|Tab)/.test(key)) first.blur();
   };
   window.addEventListener('keydown', startByKey, { once: true, capture: true });
+}
+
+/** The key that is being pressed goes to the page's first control. */
+function startTabbingAtTop(): void {
+  document.body.tabIndex = -1;
+  document.body.focus({ preventScroll: true });
+  document.body.removeAttribute('tabindex');
 }
 
 function installVorlaneTvRemoteFocus(): void {

@@ -99,6 +99,12 @@ function leaveLayerByBackKey(): boolean {
   return leaves;
 }
 
+/** Browsers would ring what the mouse has pressed as soon as any key follows. Sets `focusFromKeyboard`. */
+function markFocusLeader(keyboard: boolean): void {
+  focusFromKeyboard = keyboard;
+  document.documentElement.classList.toggle('focus-by-mouse', !keyboard);
+}
+
 /** A slider that the mouse has moved would keep Space and the arrows from playback. */
 function leaveSliderAfterMouse(): void {
   const slider = document.activeElement;
@@ -109,8 +115,6 @@ document.addEventListener('keydown', handleShortcutKey);
 // What the slider has to tell of its change comes right after this.
 document.addEventListener('mouseup', () => setTimeout(leaveSliderAfterMouse));
 // Asked while the focus arrives: any later key would turn the answer.
-document.addEventListener('focusin', e => {
-  focusFromKeyboard = (e.target as Element).matches(':focus-visible');
-  // Browsers ring what the mouse has pressed as soon as any key follows.
-  document.documentElement.classList.toggle('focus-by-mouse', !focusFromKeyboard);
-});
+document.addEventListener('focusin', e => markFocusLeader((e.target as Element).matches(':focus-visible')));
+// Sliders let the focus stay where it was.
+document.addEventListener('pointerdown', () => markFocusLeader(false), true);
