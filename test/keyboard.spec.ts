@@ -78,6 +78,27 @@ test('Space presses what the keyboard has reached, and pauses after a click', as
   await expect.poll(() => page.evaluate(() => audio!.paused)).toBe(false);
 });
 
+test('Tab comes to search before the home screen, and a press of the mouse leaves no ring behind', async ({ page }) => {
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
+  await expect(page.locator('#empty-home')).toBeVisible();
+  const passed: string[] = [];
+  while (!passed.includes('search-input') && passed.length < 9) {
+    await page.keyboard.press('Tab');
+    passed.push(await focused(page));
+  }
+  expect(passed.join()).toMatch(/search-input$/);
+  expect(passed.join()).not.toMatch(/home-/);
+
+  await page.evaluate(() => openHomePlayerConsole());
+  const button = page.locator('#mini-queue-btn');
+  await button.focus();
+  await page.keyboard.press('Shift');
+  await expect(button).toHaveCSS('outline-style', 'solid');
+  await page.locator('#progress-bar').click();
+  await expect(button).toBeFocused();
+  await expect(button).toHaveCSS('outline-style', 'none');
+});
+
 test('the arrows seek while the progress bar has the focus', async ({ page }) => {
   await playInView(page);
   const bar = page.getByRole('slider', { name: '播放进度' });

@@ -301,6 +301,9 @@ test('resting at the edge brings the hidden shelf out, and a track that starts s
   expect(await visibility()).toBe(0);
   await page.mouse.move(1200, 360);
   await expect.poll(visibility).toBeGreaterThan(0.5);
+  // Its buttons want the shelf pinned first.
+  await clickFace(page, 'card', 0, 0.6, 0.25);
+  await expect(page.locator('#toast')).toHaveText(/右键/);
   await page.evaluate(() => suppressShelfPreviewForPlaybackSwitch());
   await settle(page, 30);
   expect(await visibility()).toBe(0);

@@ -83,7 +83,10 @@ function clickShelf(e: MouseEvent): void {
     return;
   }
   const side = shelfManager.getMode() === 'side';
-  if (side && !shelfPinnedOpen && !shelfAlwaysVisible()) return;
+  if (side && !shelfPinnedOpen && !shelfAlwaysVisible()) {
+    tellHowToPinShelf(e);
+    return;
+  }
   const hit = shelfCardUnder(e);
   if (!hit) {
     if (side && shelfPinnedOpen) setShelfPinnedOpen(false, true);
@@ -94,6 +97,13 @@ function clickShelf(e: MouseEvent): void {
   const steps = index - shelfManager.getCenterIdx();
   if (Math.abs(steps) >= 0.5) shelfManager.scrollBy(steps);
   else if (!isShelfPlaylistPlayHit(hit) || !shelfManager.playPlaylistAt(index)) shelfManager.openContent(index);
+}
+
+/** A shelf that only peeks out takes no clicks, though its buttons look as if. */
+function tellHowToPinShelf(e: MouseEvent): void {
+  if (!shelfPreviewIsVisible() || !shelfCardUnder(e, SHELF_PREVIEW_MARGIN)) return;
+  const press = (e as PointerEvent).pointerType === 'touch' ? '长按' : '点右键';
+  showToast(`先${press}固定歌单架，再选歌单`);
 }
 
 function clickShelfContent(e: MouseEvent): void {
