@@ -79,8 +79,7 @@ test('Space presses what the keyboard has reached, and pauses after a click', as
 });
 
 test('Tab comes to search before the home screen, and a press of the mouse leaves no ring behind', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' } });
-  await expect(page.locator('#empty-home')).toBeVisible();
+  await openPlayer(page, { at: 'home' });
   const passed: string[] = [];
   while (!passed.includes('search-input') && passed.length < 9) {
     await page.keyboard.press('Tab');

@@ -91,11 +91,8 @@ for (const { name, query, home, width, height, hasTouch } of [
     test.use({ viewport: { width, height }, hasTouch });
     test('each step of the tour frames what it speaks of, and leaves no trace', async ({ page }) => {
       await page.clock.install();
-      await openPlayer(page, { storage: fastStart, query });
-      await expect(page.locator('body')).toHaveClass(/empty-home-active/);
+      await openPlayer(page, { query, at: home ? 'home' : 'scene' });
       await page.clock.runFor(1000);
-      if (!home) await page.evaluate(() => dismissHomePage());
-      await page.clock.runFor(500);
       const state = () =>
         page.evaluate(() => [
           document.body.dataset.visualGuide,
