@@ -467,3 +467,20 @@ test.describe('with a finger', () => {
     await expect(panel).not.toHaveClass(/peek/);
   });
 });
+
+test('the picture stands in the middle of the room beside the open console', async ({ page }) => {
+  await openConsole(page);
+  const places = await page.evaluate(async () => {
+    window.animate = () => {};
+    const middle = () => {
+      for (let frame = 0; frame < 120; frame++) makeRoomForConsole();
+      const ahead = new THREE.Vector3(0, 0, -5).applyMatrix4(camera.matrixWorld).project(camera);
+      return Math.round(((ahead.x + 1) / 2) * innerWidth);
+    };
+    const beside = middle();
+    toggleFxPanel(false);
+    await Promise.resolve(); // whoever watches the console hears of it
+    return { beside, alone: middle() };
+  });
+  expect(places).toEqual({ beside: (1280 - 412) / 2, alone: 640 });
+});

@@ -118,6 +118,7 @@ function drawFullFrame(now: number, dt: number) {
   updateFreeCamera(dt);
   updateCamera();
   applySkullCameraPose(dt);
+  makeRoomForConsole();
   markFrameStage('camera.update');
 
   tickGestureRotation(dt);

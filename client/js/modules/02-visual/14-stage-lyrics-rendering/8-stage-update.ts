@@ -269,7 +269,8 @@ function stageLyricLineRoom(group: THREE.Group): number {
   setStageLyricViewBasisFromCameraOrQuaternion();
   const depth = Math.max(0.5, lyricLayoutTarget.dot(lyricCameraDir));
   const aside = Math.abs(lyricLayoutTarget.dot(lyricCameraRight));
-  const width = 2 * Math.tan(THREE.MathUtils.degToRad(camera.fov) / 2) * depth * camera.aspect;
+  const seen = 2 * Math.tan(THREE.MathUtils.degToRad(camera.fov) / 2) * depth * camera.aspect;
+  const width = seen * (1 - consoleRoom.eased);
   // In the mouth the next lines lean towards the camera, and look wider than the current one.
   const usable = stageLyricFrame.skullMouth ? 0.84 : 0.94;
   return (usable * Math.max(0.42 * width, width - 2 * aside)) / group.scale.x;
