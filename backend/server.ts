@@ -59,7 +59,7 @@ server.get('/app/js/*', (request, reply) => {
   if (!file.startsWith(scripts) || !file.endsWith('.js') || !existsSync(file)) return reply.callNotFound();
   return reply.type('text/javascript; charset=utf-8').send(readFileSync(file));
 });
-await server.register(fastifyStatic, { root: dist, prefix: '/app/', index: false, cacheControl: false });
+await server.register(fastifyStatic, { root: dist, prefix: '/app/', redirect: true, cacheControl: false });
 await server.register(fastifyStatic, { root: join(local, 'hosts'), prefix: '/hosts/', decorateReply: false });
 
 await server.listen({ port, host: '127.0.0.1' });

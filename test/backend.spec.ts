@@ -68,6 +68,13 @@ test('the proxies serve nothing but their own addresses', async ({ request }) =>
   }
 });
 
+test("a folder's address leads to its page", async ({ request }) => {
+  for (const path of ['/app', '/app/', '/app/desktop-lyrics', '/app/desktop-lyrics/']) {
+    expect(await (await request.get(path)).text(), path).toContain('<html');
+  }
+  expect((await request.get('/app/css/')).status()).toBe(404);
+});
+
 test('nothing is served under a foreign name that leads here', async ({ request, baseURL }) => {
   const { port } = new URL(baseURL!);
   for (const path of ['/app/', '/app/manifest.json', '/api/login/status', '/media/covers/sea-1.jpg', '/none']) {
