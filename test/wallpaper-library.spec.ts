@@ -123,6 +123,8 @@ test('the library is searched, sorted, thinned out and grows while it’s scroll
   await expect(cards(page)).toHaveCount(3);
   await search.fill('1000000001');
   await expect(cards(page)).toHaveText([/雾中的山/]);
+  await search.fill('山海之间');
+  await expect(cards(page).nth(9)).toHaveText(/山海之间 10\b/);
   await search.fill('nothing like it');
   await expect(page.locator('#wallpaper-engine-grid')).toHaveText('没有符合筛选条件的壁纸');
   await search.fill('');

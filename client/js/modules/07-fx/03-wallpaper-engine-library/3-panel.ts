@@ -72,7 +72,7 @@ function wallpaperEngineFilteredProjects(): WallpaperEngineProject[] {
     (favoriteWallpaperEngineIds.has(item.id) ? 4 : 0) +
     (item.playable ? 2 : 0) +
     (item.enginePlayable ? 1 : 0);
-  const { compare } = new Intl.Collator('zh-CN');
+  const { compare } = new Intl.Collator('zh-CN', { numeric: true });
   return wallpaperEngineProjects
     .filter(({ id, title, projectType, sourceLabel, workshopId }) => {
       const text = `${title} ${projectType} ${sourceLabel} ${workshopId}`.toLowerCase();
