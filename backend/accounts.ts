@@ -186,7 +186,7 @@ function cookieSignIn(request: FastifyRequest, service: Service) {
 }
 
 // QR codes confirm themselves after a few seconds, as if somebody had scanned them; `qrEnding` chooses how they end.
-const qrCodes = new Map<string, { madeAt: number; done: boolean }>();
+const qrCodes = new Map<string, { madeAt: number; scanned: boolean; done: boolean }>();
 const qrLifetime = 180_000;
 export const qrEndings: Record<string, object> = {
   signedIn: { loggedIn: true },
@@ -207,7 +207,10 @@ function checkQr(request: FastifyRequest) {
   if (!code || age > qrLifetime) return { code: 800, message: '二维码已过期' };
   if (code.done) return { code: 0, message: '已经登录过了' };
   if (age < 4000) return { code: 801, message: '等待扫码' };
-  if (age < 7000) return { code: 802, message: '已扫码，等待确认' };
+  if (age < 7000 || !code.scanned) {
+    code.scanned = true;
+    return { code: 802, message: '已扫码，等待确认' };
+  }
   code.done = true;
   const ending = qrEndings[qrEnding];
   const account = 'loggedIn' in ending || 'hasCookie' in ending ? signInWith(request, 'netease', 'qr') : {};
@@ -283,7 +286,7 @@ export function accountRoutes(server: FastifyInstance) {
   server.get('/api/login/qr/key', () => {
     for (const [key, { madeAt }] of qrCodes) if (Date.now() - madeAt > qrLifetime) qrCodes.delete(key);
     const key = randomUUID();
-    qrCodes.set(key, { madeAt: Date.now(), done: false });
+    qrCodes.set(key, { madeAt: Date.now(), scanned: false, done: false });
     return { key };
   });
   server.get('/api/login/qr/create', request => {

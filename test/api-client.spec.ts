@@ -17,19 +17,26 @@ test('a browser asks its own origin, and an error answer is an answer', async ({
 });
 
 test('a time-out ends the wait for an answer, unless the caller has a signal of its own', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { held: true });
+  let answer = () => {};
   await page.route('**/api/slow', async route => {
-    await new Promise(done => setTimeout(done, 400));
+    await new Promise<void>(done => (answer = done));
     await route.fulfill({ json: 'late' }).catch(() => {});
   });
-  const ask = (own: boolean) =>
-    page.evaluate(
+  const ask = async (own: boolean) => {
+    const asked = page.waitForRequest('**/api/slow');
+    const result = page.evaluate(
       own =>
         apiJson('/api/slow', { timeoutMs: 80, signal: own ? new AbortController().signal : undefined }).catch(
           error => error.name,
         ),
       own,
     );
+    await asked;
+    await page.clock.runFor(100);
+    answer();
+    return result;
+  };
   expect(await ask(false)).toBe('AbortError');
   expect(await ask(true)).toBe('late');
 });

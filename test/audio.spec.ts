@@ -17,92 +17,78 @@ async function loadTone(page: Page) {
 test('a press sounds at once, pauses after a fade, and the analysers hear it', async ({ page }) => {
   await openPlayer(page);
   await loadTone(page);
-  const heard = await page.evaluate(async () => {
-    const wait = (ms: number) => new Promise(done => setTimeout(done, ms));
+  await page.evaluate(() => togglePlay());
+  await page.waitForFunction(() => {
+    beatAnalyser?.getByteFrequencyData(beatFrequencyData);
+    const isHeard = readPlaybackAnalyserSignal() > 0.1 && Math.max(...beatFrequencyData) > 150;
+    return playing && currentAudioOutputGain() === 1 && isHeard;
+  });
+  const pressed = await page.evaluate(async () => {
     await togglePlay();
-    await wait(900);
-    const result: Record<string, unknown> = {
-      signal: readPlaybackAnalyserSignal(),
-      gain: currentAudioOutputGain(),
-      playing,
-    };
-    beatAnalyser!.getByteFrequencyData(beatFrequencyData);
-    result.beat = Math.max(...beatFrequencyData);
-
-    await togglePlay();
-    result.paused = audio!.paused && !playing && currentAudioOutputGain() < 0.001;
-
+    const paused = audio!.paused && !playing && currentAudioOutputGain() < 0.001;
     const position = audio!.currentTime;
     togglePlay();
-    while (audio!.currentTime <= position) await wait(4);
-    result.resumedAt = currentAudioOutputGain(); // no fade delays a press
-    return result;
+    while (audio!.currentTime <= position) await new Promise(done => setTimeout(done, 4));
+    return { paused, resumedAt: currentAudioOutputGain() }; // no fade delays a press
   });
-  expect(heard).toMatchObject({ gain: 1, playing: true, paused: true, resumedAt: 1 });
-  expect(heard.signal).toBeGreaterThan(0.1);
-  expect(heard.beat).toBeGreaterThan(150);
+  expect(pressed).toEqual({ paused: true, resumedAt: 1 });
 });
 
 test('gain is split over element and gain node, and keeps its share of the volume', async ({ page }) => {
   await openPlayer(page);
   await loadTone(page);
-  const gains = await page.evaluate(async () => {
-    const read = async () => {
-      await new Promise(done => setTimeout(done, 60)); // the node takes its value with the next block of sound
-      return [audio!.volume, gainNode?.gain.value ?? -1, audioFadeEnvelope].map(value => Math.round(value * 1e4) / 1e4);
-    };
-    const seen: Record<string, number[]> = {};
+  const gains = () =>
+    page.evaluate(() =>
+      [audio!.volume, gainNode?.gain.value ?? -1, audioFadeEnvelope].map(value => Math.round(value * 1e4) / 1e4),
+    );
+  // The node takes its value with the next block of sound.
+  const leadsTo = async (act: () => unknown, expected: number[]) => {
+    await page.evaluate(act);
+    await expect.poll(gains).toEqual(expected);
+  };
+  await leadsTo(() => {
     setVolume(0.5, true);
     writeAudioOutputGain(0);
-    seen.withoutGraph = await read();
+  }, [0.0001, -1, 0.0002]);
+  await leadsTo(async () => {
     await attemptAudioPlay({ fade: false });
     writeAudioOutputGain(0);
-    seen.floor = await read();
+  }, [0.01, 0.01, 0.0002]);
+  await leadsTo(() => {
     writeAudioOutputGain(0.25);
     setVolume(0.32, true);
-    seen.halfWay = await read();
-    setVolume(0, true);
-    seen.muted = await read();
-    toggleMute();
-    seen.unmuted = await read();
+  }, [0.4, 0.4, 0.5]);
+  await leadsTo(() => setVolume(0, true), [0, 0, 0]);
+  await leadsTo(() => toggleMute(), [0.5657, 0.5657, 1]);
+  const fadesInFrom = await page.evaluate(async () => {
     audio!.pause();
     await attemptAudioPlay();
-    seen.fadesInFrom = [Math.round(currentAudioOutputGain() * 100)];
-    return seen;
+    return currentAudioOutputGain();
   });
-  expect(gains).toEqual({
-    withoutGraph: [0.0001, -1, 0.0002],
-    floor: [0.01, 0.01, 0.0002],
-    halfWay: [0.4, 0.4, 0.5],
-    muted: [0, 0, 0],
-    unmuted: [0.5657, 0.5657, 1],
-    fadesInFrom: [0],
-  });
+  expect(fadesInFrom).toBeCloseTo(0);
 });
 
 test('a fade-out that something overtakes pauses nothing, and near the end it hurries', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { held: true });
   await loadTone(page);
-  const state = await page.evaluate(async () => {
-    await togglePlay();
-    const pausing = togglePlay();
-    await new Promise(done => setTimeout(done, 100));
-    restorePlaybackGain(); // as a seek does
-    await pausing;
-    await new Promise(done => setTimeout(done, 600));
-    return { paused: audio!.paused, playing, gain: currentAudioOutputGain(), busy: playToggleBusy };
-  });
-  expect(state).toEqual({ paused: false, playing: true, gain: 1, busy: false });
+  await page.evaluate(() => togglePlay());
+  await page.evaluate(() => void togglePlay());
+  await page.clock.runFor(100);
+  await page.evaluate(() => restorePlaybackGain()); // as a seek does
+  await page.clock.runFor(600);
+  const state = () =>
+    page.evaluate(() => ({ paused: audio!.paused, playing, gain: currentAudioOutputGain(), busy: playToggleBusy }));
+  expect(await state()).toEqual({ paused: false, playing: true, gain: 1, busy: false });
 
-  // Slowed down, the track's last quarter of a second outlasts the pause that it hurries, but not the whole fade.
-  const ended = await page.evaluate(async () => {
+  await page.evaluate(async () => {
     AUDIO_FADE_OUT_MS = 3000;
     audio!.playbackRate = 0.1;
     audio!.currentTime = audio!.duration - 0.25;
-    await togglePlay();
-    return audio!.ended;
+    await new Promise(done => audio!.addEventListener('seeked', done, { once: true }));
+    togglePlay();
   });
-  expect(ended).toBe(false);
+  await page.clock.runFor(250);
+  expect(await state()).toMatchObject({ paused: true, playing: false });
 });
 
 test('a stream that breaks off goes on from a fresh address, and so does every long pause', async ({ page }) => {

@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { openPlayer, repliesHeard } from './player';
 import { serveTones, toneFile } from './tones';
 
 const plan = (chosen: object = {}) => ({
@@ -135,22 +135,27 @@ for (const [name, { act, index }] of Object.entries(interruptions)) {
   test(`${name} in the middle of the fade leaves one song at its full level`, async ({ page }) => {
     await openMix(page);
     await jumpToTransition(page);
-    await page.waitForFunction(
-      () => (tamskethAutoMixPreparedAudio?.__vorlanePreparedAudioGraph?.gainNode.gain.value ?? 0) > 0.6,
-    );
-    await page.evaluate(act);
-    await page.waitForTimeout(2000);
-    const after = await page.evaluate(() => ({
-      index: currentIdx,
-      title: document.getElementById('control-title-text')!.textContent,
-      sounding: [...playedMedia].filter(media => !media.paused).length,
-      isCurrent: !audio!.paused,
-      executing: tamskethAutoMixExecuting,
-      levels: outputLevels(),
-    }));
-    expect(after).toMatchObject({ index, title: `Song ${index + 1}`, sounding: 1, isCurrent: true, executing: false });
-    expect(after.levels[0]).toBeGreaterThan(quietest);
-    expect(after.levels[1]).toBeLessThan(loudest);
+    // At once: the fade doesn't wait for the test.
+    await page.waitForFunction(`
+      tamskethAutoMixPreparedAudio?.__vorlanePreparedAudioGraph?.gainNode.gain.value > 0.6 && ((${act})(), true)
+    `);
+    const after = () =>
+      page.evaluate(
+        ([quietest, loudest]) => {
+          const [low, high] = outputLevels();
+          return {
+            index: currentIdx,
+            title: document.getElementById('control-title-text')!.textContent,
+            sounding: [...playedMedia].filter(media => !media.paused).length,
+            isCurrent: !audio!.paused,
+            executing: tamskethAutoMixExecuting,
+            isOneSong: low > quietest && high < loudest,
+          };
+        },
+        [quietest, loudest],
+      );
+    const left = { index, title: `Song ${index + 1}`, sounding: 1, isCurrent: true, executing: false, isOneSong: true };
+    await expect.poll(after).toEqual(left);
   });
 }
 
@@ -163,21 +168,18 @@ const failures: Record<string, unknown> = {
 };
 for (const [name, answer] of Object.entries(failures)) {
   test(`after ${name}, the song plays to its end and the next one follows`, async ({ page }) => {
+    const planned = page.waitForResponse('**/api/tamsketh/transition');
     await openMix(page, answer);
-    await page.waitForTimeout(1500);
-    const change = await page.evaluate(async () => {
-      const sleep = () => new Promise(done => setTimeout(done, 20));
-      audio!.currentTime = 11.5;
-      while (audio!.currentTime < 19.8) await sleep();
-      const before = [currentIdx, outputLevels()[0]];
-      const left = performance.now();
-      while (currentIdx === 0 || !(audio!.currentTime > 0.1)) await sleep();
-      return { before, index: currentIdx, gap: performance.now() - left };
-    });
-    expect(change.before[0]).toBe(0);
-    expect(change.before[1]).toBeGreaterThan(quietest);
-    expect(change.index).toBe(1);
-    expect(change.gap).toBeLessThan(4000);
+    await planned;
+    await repliesHeard(page);
+    await page.evaluate(() => void (audio!.currentTime = 11.5));
+    const before = await page.waitForFunction(
+      () => audio!.currentTime > 19 && !audio!.ended && { index: currentIdx, level: outputLevels()[0] },
+    );
+    const { index, level } = (await before.jsonValue()) as { index: number; level: number };
+    expect(index).toBe(0);
+    expect(level).toBeGreaterThan(quietest);
+    await page.waitForFunction(() => currentIdx === 1 && audio!.currentTime > 0.1 && audio!.currentTime < 10);
     await expect.poll(() => page.evaluate(() => outputLevels()[0])).toBeGreaterThan(quietest);
   });
 }
@@ -193,12 +195,9 @@ test('a next song whose stream hangs leaves the playing one as it was', async ({
   });
   await page.waitForFunction(() => tamskethAutoMixExecuting);
   await page.waitForFunction(() => !tamskethAutoMixExecuting);
-  const after = await page.evaluate(async () => {
-    await new Promise(done => setTimeout(done, 900));
-    return { index: currentIdx, paused: audio!.paused, level: outputLevels()[0], deck: tamskethAutoMixPreparedAudio };
-  });
-  expect(after).toMatchObject({ index: 0, paused: false, deck: null });
-  expect(after.level).toBeGreaterThan(quietest);
+  await expect.poll(() => page.evaluate(() => outputLevels()[0])).toBeGreaterThan(quietest);
+  const after = await page.evaluate(() => [currentIdx, audio!.paused, tamskethAutoMixPreparedAudio]);
+  expect(after).toEqual([0, false, null]);
   await expect(page.locator('#tamsketh-automix-btn')).toHaveAttribute('title', /本组歌曲暂不适合混音$/);
 });
 

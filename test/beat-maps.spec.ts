@@ -202,8 +202,9 @@ test('a playing track gets its map, which the backend keeps for the next time', 
   const stored = page.waitForResponse(
     response => response.request().method() === 'POST' && response.url().endsWith('/api/beatmap/cache'),
   );
+  const chip = page.locator('#beat-chip.show').waitFor({ state: 'attached' });
   await page.evaluate(start, { key, url });
-  await expect(page.locator('#beat-chip')).toHaveClass(/show/);
+  await chip;
   await expect(page.locator('#toast')).toContainText('节奏分析完成: ');
   await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);
   expect(await (await stored).json()).toMatchObject({ ok: true });

@@ -4,10 +4,9 @@ import { openPlayer } from './player';
 test.use({ viewport: { width: 1280, height: 720 } });
 
 async function openConsole(page: Page, tab: string, group: string) {
-  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' } });
+  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, held: true });
   await page.evaluate(
     ([tab, group]) => {
-      renderer.render = () => {};
       toggleFxPanel();
       setFxPanelTab(tab);
       const head = document.querySelector<HTMLElement>(`#fx-console-${tab}-${group}-head`)!;
@@ -60,7 +59,7 @@ test('looking at a colour changes nothing, however long the press', async ({ pag
   const picker = page.locator('#lyric-color-picker');
   await picker.hover();
   await page.mouse.down();
-  await page.waitForTimeout(400);
+  await page.clock.runFor(400);
   await page.mouse.up();
   await expect(lab(page)).toHaveClass(/show/);
   await picker.click();
@@ -69,6 +68,7 @@ test('looking at a colour changes nothing, however long the press', async ({ pag
 
   // The linked glow parts from the highlight first.
   await page.locator('#lyric-glow-row .fx-color-row-label').click();
+  await page.clock.runFor(50);
   await expect(lab(page)).toHaveClass(/show/);
   expect((await labState(page)).id).toBe('lyric-glow-picker');
   expect(await page.evaluate(() => fx.lyricGlowLinked)).toBe(false);

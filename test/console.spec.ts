@@ -1,13 +1,12 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { openPlayer, type PlayerOptions } from './player';
 
 test.use({ viewport: { width: 1280, height: 720 } });
 
-async function openConsole(page: Page, query = '') {
+async function openConsole(page: Page, options: PlayerOptions = {}) {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
-  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, query });
+  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, ...options });
   await page.evaluate(() => {
-    renderer.render = () => {};
     switchPlaybackVisualToNadri(); // from the home screen's preset to the user's
     toggleFxPanel();
   });
@@ -284,28 +283,29 @@ test('undo joins one drag, names what was pressed and goes back as far as asked'
 });
 
 test('undo knows a colour that was dragged, typed or picked in the colour lab', async ({ page }) => {
-  await openConsole(page);
+  await openConsole(page, { held: true });
   const records = () => page.evaluate(() => fxConsoleHistory.map(({ label }) => label));
   await page.evaluate(() => fxConsoleFocusEntry(fxConsoleRegistry.find(({ title }) => title === '界面高亮')!));
   await page.locator('#ui-accent-value').click();
+  await page.clock.runFor(50);
   const field = (await page.locator('#color-lab-sv').boundingBox())!;
   await page.mouse.move(field.x + 20, field.y + 20);
   await page.mouse.down();
   await page.mouse.move(field.x + 200, field.y + 60, { steps: 5 });
   await page.mouse.up();
   expect(await records()).toEqual(['界面高亮']);
-  await page.waitForTimeout(700);
+  await page.clock.runFor(700);
   await expect(page.locator('#fx-panel')).toHaveClass(/peek/);
   await page.locator('#color-lab-hex').fill('#12AB34');
   await page.locator('#color-lab-hex').press('Enter');
   expect(await records()).toEqual(['界面高亮', '界面高亮']);
-  await page.waitForTimeout(700);
+  await page.clock.runFor(700);
   await page.locator('#color-lab-presets button').first().click();
   expect(await records()).toHaveLength(3);
 
   const undo = async () => {
     await page.evaluate(() => undoFxConsoleHistory());
-    await page.waitForTimeout(20);
+    await page.clock.runFor(20);
     return page.evaluate(() => fx.uiAccentColor);
   };
   expect(await undo()).toBe('#12ab34');

@@ -1,13 +1,9 @@
 import { expect, test, type Page } from '@playwright/test';
 import { openPlayer } from './player';
 
-// The scene isn't drawn, so that frames and pointer events come as fast as on a real screen.
 async function openBar(page: Page, autoHide = false) {
   await page.route('**/api/**', route => route.fulfill({ contentType: 'application/json', body: '{}' }));
-  await openPlayer(page, { storage: { 'vorlane-controls-auto-hide-v1': autoHide ? '1' : '0' } });
-  await page.evaluate(() => {
-    renderer.render = () => {};
-  });
+  await openPlayer(page, { storage: { 'vorlane-controls-auto-hide-v1': autoHide ? '1' : '0' }, held: true });
 }
 
 const barState = (page: Page) =>
@@ -16,15 +12,15 @@ const barState = (page: Page) =>
   );
 
 // Follows the bar for a while and returns each state that it was in.
-const barStates = (page: Page, ms: number) =>
-  page.evaluate(async ms => {
-    const seen: string[] = [];
-    for (const end = performance.now() + ms; performance.now() < end; await new Promise(requestAnimationFrame)) {
-      const state = $bottomBar!.matches('.soft-hidden') ? 'away' : $bottomBar!.matches('.visible') ? 'shown' : 'gone';
-      if (seen.at(-1) !== state) seen.push(state);
-    }
-    return seen.join(' ');
-  }, ms);
+async function barStates(page: Page, ms: number) {
+  const seen: string[] = [];
+  for (let passed = 0; passed <= ms; passed += 50) {
+    const state = await barState(page);
+    if (seen.at(-1) !== state) seen.push(state);
+    await page.clock.runFor(50);
+  }
+  return seen.join(' ');
+}
 
 test('a bar that hides itself comes to the handle, stays under a resting pointer and leaves a moving one', async ({
   page,
@@ -39,7 +35,7 @@ test('a bar that hides itself comes to the handle, stays under a resting pointer
   // Keeps moving all the while: that must not put the hide off.
   for (let i = 0; i < 20; i++) {
     await page.mouse.move(300 + 5 * i, 200);
-    await page.waitForTimeout(16);
+    await page.clock.runFor(16);
   }
   expect(await barState(page)).toBe('away');
 
@@ -63,17 +59,16 @@ test('what holds the bar when its time has come', async ({ page }) => {
   });
   expect(await barStates(page, 300)).toBe('shown');
   await page.mouse.move(400, 200); // the pointer takes over from the keyboard
+  await page.clock.runFor(1000);
   await expect(page.locator('#bottom-bar')).toHaveClass(/soft-hidden/);
 
   // The hold grows while the hide is already on its way.
-  const heldMs = await page.evaluate(async () => {
+  await page.evaluate(() => {
     revealBottomControls(60);
-    const start = performance.now();
-    controlsRevealHoldUntil = start + 500;
-    while (!$bottomBar!.matches('.soft-hidden')) await new Promise(requestAnimationFrame);
-    return performance.now() - start;
+    controlsRevealHoldUntil = performance.now() + 500;
   });
-  expect(heldMs).toBeGreaterThan(500);
+  expect(await barStates(page, 450)).toBe('shown');
+  expect(await barStates(page, 300)).toBe('shown away');
 });
 
 test('playback brings the bar and its buttons, but no bar that the user let slide away', async ({ page }) => {
@@ -159,14 +154,13 @@ test('keys act once, leave text fields alone and undo one layer at a time', asyn
 test('a button comes to rest again, whatever happened to it meanwhile', async ({ page }) => {
   await openBar(page);
   await page.evaluate(() => revealBottomControls());
-  await page.waitForTimeout(500);
   const scale = (id: string) => page.evaluate(id => Number(gsap.getProperty(`#${id}`, 'scale')), id);
   await page.locator('#next-btn').hover();
-  await page.waitForTimeout(300);
+  await page.clock.runFor(300);
   expect(await scale('next-btn')).toBeCloseTo(1.08);
   await page.evaluate(() => document.getElementById('next-btn')!.classList.add('busy'));
   await page.locator('#mini-queue-btn').hover();
-  await page.waitForTimeout(350);
+  await page.clock.runFor(350);
   expect(await scale('next-btn')).toBe(1);
 
   await page.evaluate(() => {
@@ -174,7 +168,7 @@ test('a button comes to rest again, whatever happened to it meanwhile', async ({
     pulseControlButton(document.getElementById('prev-btn')!, false);
     clearPlayerControlFocusState('test');
   });
-  await page.waitForTimeout(300);
+  await page.clock.runFor(300);
   expect(await scale('prev-btn')).toBe(1);
   await expect(page.locator('#prev-btn')).not.toBeFocused();
   expect(await page.locator('#prev-btn').evaluate(button => button.style.boxShadow)).toBe('');
@@ -221,26 +215,30 @@ test('the colour fringe keeps to its range', async ({ page }) => {
 
 test('the desktop host hears where the glass is, at a bearable pace', async ({ page }) => {
   await openBar(page);
-  const sent = await page.evaluate(async () => {
-    const sent: any[] = [];
+  await page.evaluate(() => {
+    const sent: any[] = ((window as any).sent = []);
     window.desktopWindow = { updateWallpaperEngineGlassSurface: async surface => void sent.push(surface) };
     wallpaperEngineNativeSessionId = '0123456789abcdef0123456'; // one digit short
     syncWallpaperEngineControlGlassSurface(true);
-    const refused = sent.length;
+    if (sent.length) throw new Error('told without a session');
     wallpaperEngineNativeSessionId += 'F';
     document.body.classList.add('wallpaper-engine-dwm-active');
     $bottomBar!.style.transition = 'none';
     $bottomBar!.classList.add('visible');
-    await new Promise(resolve => setTimeout(resolve, 1500)); // until nothing follows the bar any more
+  });
+  await page.clock.runFor(1500); // until nothing follows the bar any more
+  const atOnce = await page.evaluate(() => {
+    const { sent } = window as any;
     sent.length = 0;
     syncWallpaperEngineControlGlassSurface(true);
     syncWallpaperEngineControlGlassSurface();
     syncWallpaperEngineControlGlassSurface();
-    const atOnce = sent.length;
-    await new Promise(resolve => setTimeout(resolve, 300));
-    const sampler = document.getElementById('wallpaper-engine-glass-sampler')!;
-    return { refused, atOnce, later: sent.length, surface: sent[0], shows: sampler.matches('.bar-visible') };
+    return sent.length;
   });
-  expect(sent).toMatchObject({ refused: 0, atOnce: 1, later: 2, shows: true });
-  expect(sent.surface).toMatchObject({ active: true, radius: 22, viewportWidth: 800, viewportHeight: 500 });
+  expect(atOnce).toBe(1);
+  await page.clock.runFor(300);
+  const sent = await page.evaluate(() => (window as any).sent);
+  expect(sent).toHaveLength(2);
+  await expect(page.locator('#wallpaper-engine-glass-sampler')).toHaveClass(/bar-visible/);
+  expect(sent[0]).toMatchObject({ active: true, radius: 22, viewportWidth: 800, viewportHeight: 500 });
 });

@@ -201,7 +201,7 @@ test('a cropped cover belongs to the song for which the dialog was opened', asyn
   await expect.poll(() => page.evaluate(() => coverCropState?.stageSize)).toBe(312);
   expect(await page.evaluate(() => currentCoverCropRect())).toEqual({ sx: 200, sy: 0, sSize: 400 });
 
-  await page.waitForTimeout(800); // the dialog comes to rest
+  await stage.hover(); // waits until the dialog has come to rest
   const box = (await stage.boundingBox())!;
   await page.mouse.move(box.x + 20, box.y + 20);
   await page.mouse.down();

@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { openPlayer, repliesHeard } from './player';
 
 // Answers by path; a function sees the request's address and body. What isn't listed gets an empty reply.
 type Answer = unknown | ((url: URL, body: any) => unknown);
@@ -57,7 +57,7 @@ test('a reply or a search that comes late leaves the view opened since alone', a
   const searchReply = page.waitForResponse('**/api/search*');
   search.release();
   await searchReply;
-  await page.waitForTimeout(100);
+  await repliesHeard(page);
   await expect(heading(page)).toHaveText('歌曲详情');
 
   await page.evaluate(() => openArtistDetailForSong({ name: 'Nameless', artist: 'Cy & Di' }));

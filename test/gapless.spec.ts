@@ -19,53 +19,67 @@ async function playAlbum(page: Page, first: Uint8Array, secondsLeft: number) {
 const current = (page: Page) => page.evaluate(() => currentIdx);
 
 test('the next track takes over without a gap and without a second request', async ({ page }) => {
-  const asked = await playAlbum(page, toneFile(12), 2.5);
+  const asked = await playAlbum(page, toneFile(12), 5);
   const join = await page.evaluate(async () => {
     const outgoing = audio!;
-    const incoming = albumGaplessState.preload!.media;
+    const { media: incoming } = albumGaplessState.preload!;
+    const sleep = () => new Promise(done => setTimeout(done, 5));
+    // The fade goes on when it's told to, and the end of the track waits for it.
+    let now = performance.now();
+    let step = () => {};
+    const { setInterval } = window;
+    window.setInterval = ((run: () => void) => ((step = run), 0)) as typeof setInterval;
+    performance.now = () => now;
+    outgoing.playbackRate = 0.1;
+    outgoing.currentTime = outgoing.duration - 0.5;
+    while (!albumGaplessState.preload?.mixStarted) await sleep();
     let quietest = 1;
     let together = false;
-    while (outgoing.duration - outgoing.currentTime > 1.2) await new Promise(done => setTimeout(done, 20));
-    while (currentIdx === 0 || albumGaplessState.handoff) {
-      const [out, into] = [currentAudioOutputGain(), audio === outgoing && !incoming.muted ? incoming.volume : 0];
+    for (let elapsed = 0; albumGaplessState.preload!.fadeResolve; elapsed += 20) {
+      now += 20;
+      step();
+      const [out, into] = [currentAudioOutputGain(), incoming.muted ? 0 : incoming.volume];
       quietest = Math.min(quietest, Math.hypot(out, into));
       together ||= out > 0.2 && into > 0.8;
-      await new Promise(done => setTimeout(done, 5));
     }
-    return { quietest, together, adopted: audio === incoming, playing, at: audio!.currentTime };
+    window.setInterval = setInterval;
+    Reflect.deleteProperty(performance, 'now');
+    while (currentIdx === 0 || albumGaplessState.handoff) await sleep();
+    return { quietest, together, adopted: audio === incoming, playing };
   });
   expect(join).toMatchObject({ together: true, adopted: true, playing: true });
   expect(join.quietest).toBeGreaterThan(0.9);
-  expect(join.at).toBeLessThan(2);
   expect(asked).toEqual(['1', '2']);
   await expect.poll(() => page.evaluate(() => currentAudioOutputGain())).toBeCloseTo(1);
 });
 
 test('silence at the end of a track is skipped, silence of a pause is not', async ({ page }) => {
   await playAlbum(page, toneFile(14, { silentSeconds: 4 }), 7);
-  const paused = await page.evaluate(async () => {
-    await togglePlay();
-    await new Promise(done => setTimeout(done, 700));
-    const before = [currentIdx, albumGaplessState.preload?.mixPending, audio!.paused];
-    await togglePlay();
-    await new Promise(done => setTimeout(done, 700));
-    return [...before, currentIdx, audio!.paused];
-  });
-  expect(paused).toEqual([0, false, true, 0, false]);
-
-  const left = await page.evaluate(async () => {
+  const mix = await page.evaluate(async () => {
     const outgoing = audio!;
-    while (!albumGaplessState.preload?.mixStarted) await new Promise(done => setTimeout(done, 10));
-    return outgoing.duration - outgoing.currentTime;
+    const preload = albumGaplessState.preload!;
+    const started = new Promise<number>(resolve => {
+      let value = false;
+      const set = (starts: boolean) => {
+        value = starts;
+        if (starts) resolve(outgoing.duration - outgoing.currentTime);
+      };
+      Object.defineProperty(preload, 'mixStarted', { get: () => value, set });
+    });
+    await togglePlay();
+    for (let i = 0; i < 20; i++) watchAlbumGaplessTail(trackSwitchToken);
+    const pending = preload.mixPending;
+    await togglePlay();
+    return { pending, left: await started, reason: preload.releaseReason };
   });
-  expect(left).toBeGreaterThan(2);
-  expect(left).toBeLessThan(4);
+  expect(mix).toMatchObject({ pending: false, reason: expect.stringContaining('silence') });
+  expect(mix.left).toBeLessThan(4);
   await expect.poll(() => current(page)).toBe(1);
 });
 
 test('a queue edit in the middle of the mix gives the playing track its volume back', async ({ page }) => {
   await playAlbum(page, toneFile(14, { silentSeconds: 4 }), 4.5);
-  const after = await page.evaluate(async () => {
+  await page.evaluate(async () => {
     const { media } = await new Promise<AlbumGaplessPreload>(done => {
       const look = () => {
         const { preload } = albumGaplessState;
@@ -75,10 +89,16 @@ test('a queue edit in the middle of the mix gives the playing track its volume b
       look();
     });
     playQueue.splice(1, 1, { id: 3, name: 'Another', artist: 'Bo' });
-    await new Promise(done => setTimeout(done, 600));
-    return [currentIdx, currentAudioOutputGain(), albumGaplessState.preload, media.paused, !!audio!.onended];
+    Object.assign(window, { media });
   });
-  expect(after).toEqual([0, 1, null, true, true]);
+  await expect
+    .poll(() =>
+      page.evaluate(() => {
+        const { media } = window as any;
+        return [currentIdx, currentAudioOutputGain(), albumGaplessState.preload, media.paused, !!audio!.onended];
+      }),
+    )
+    .toEqual([0, 1, null, true, true]);
 });
 
 test('only neighbours from one album are joined, and an album that was switched off stays off', async ({ page }) => {

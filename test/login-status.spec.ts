@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { openPlayer, repliesHeard } from './player';
 
 const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.stringify(body) });
 
@@ -120,7 +120,7 @@ test('coming back to the window checks the QQ membership, at most once in 8 seco
     for (let i = 0; i < 3; i++) window.dispatchEvent(new Event('focus'));
   });
   await expect.poll(forced).toBe(2);
-  await page.waitForTimeout(200);
+  await repliesHeard(page);
   expect(forced()).toBe(2);
 });
 
@@ -198,7 +198,6 @@ test('pills follow the chosen order, drag into another, and a click opens its ow
   await page.mouse.move(x + 60, y + 90, { steps: 6 });
   await page.mouse.up();
   expect(await pills(page)).toEqual(['qq', 'netease', 'spotify']);
-  await page.waitForTimeout(200);
   expect(await opened.jsonValue()).toEqual(['spotify']);
   const order = await page.evaluate(() => [
     accountProviderOrder().join(' '),

@@ -66,6 +66,7 @@ test('signs in to each service through the window that the host opens', async ({
   };
   for (const [service, path] of Object.entries(paths)) {
     replies[path] = { ...account, webSession: true, nickname: `${service} 的林间` };
+    replies[path.replace('cookie', 'status').replace('qishui/login', 'qishui')] = replies[path]; // if it's asked again
     await page.evaluate(service => {
       dismissCookieExportPrompt();
       showLoginModal({ provider: service });

@@ -123,8 +123,9 @@ test('the cover colours the lyrics, unless the user chose a colour or nothing ca
 });
 
 test('a new palette blends in on the shown lyrics, and a later one takes over from there', async ({ page }) => {
-  const seen = await page.evaluate(async () => {
-    const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.evaluate(() => {
     const color = () => ({ value: new THREE.Color() });
     const textMat = new THREE.ShaderMaterial({ uniforms: { uBaseColor: color(), uSolar: { value: NaN } } });
     const glowMat = new THREE.ShaderMaterial({ uniforms: { uColor: color() } });
@@ -132,26 +133,27 @@ test('a new palette blends in on the shown lyrics, and a later one takes over fr
       userData: { lyric: { textMat, rowLayers: [{ mat: textMat, glowMat, isTranslation: false }] } },
     }) as unknown as LyricMesh;
     const shown = () => (textMat.uniforms.uBaseColor.value as THREE.Color).getHexString();
+    const glow = () => (glowMat.uniforms.uColor.value as THREE.Color).getHexString();
     const palette = (primary: string) => ({ primary, secondary: primary, highlight: primary });
+    Object.assign(window, { shown, glow, palette, solar: () => textMat.uniforms.uSolar.value });
 
     setStageLyricPalette(palette('#ffffff'));
-    const current = stageLyrics.current;
     stageLyrics.current = mesh;
     fx.lyricGlowLinked = false;
     fx.lyricGlowColor = '#ff8040';
-    setStageLyricPalette(palette('#80ff80'), { durationMs: 5000 });
-    await wait(400);
-    const midway = shown();
-    setStageLyricPalette(palette('#ffc0c0'), { immediate: true });
-    await wait(150);
-    const taken = shown();
-    setStageLyricPalette(palette('#80ff80'), { durationMs: 5 });
-    await wait(600);
-    stageLyrics.current = current;
-    const glow = (glowMat.uniforms.uColor.value as THREE.Color).getHexString();
-    return { midway, taken, end: shown(), tween: lyricPaletteTween, glow, solar: textMat.uniforms.uSolar.value };
   });
-  expect(seen.midway).toMatch(/^(?!80)[89a-f].ff/);
-  expect(seen.midway).not.toBe('ffffff');
-  expect(seen).toMatchObject({ taken: 'ffc0c0', end: '80ff80', tween: null, glow: 'ff8040', solar: 0 });
+  const blend = async (color: string, opts: object, ms: number) => {
+    await page.evaluate(([color, opts]) => setStageLyricPalette((window as any).palette(color), opts), [
+      color,
+      opts,
+    ] as const);
+    await page.clock.runFor(ms);
+    return page.evaluate('shown()');
+  };
+  const midway = await blend('#80ff80', { durationMs: 5000 }, 400);
+  expect(midway).toMatch(/^(?!80)[89a-f].ff/);
+  expect(midway).not.toBe('ffffff');
+  expect(await blend('#ffc0c0', { immediate: true }, 150)).toBe('ffc0c0');
+  expect(await blend('#80ff80', { durationMs: 5 }, 600)).toBe('80ff80');
+  expect(await page.evaluate('[lyricPaletteTween, glow(), solar()]')).toEqual([null, 'ff8040', 0]);
 });

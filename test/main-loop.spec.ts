@@ -70,9 +70,9 @@ test('the pixel ratio follows quality, window and machine', async ({ page }) => 
 });
 
 test('minimised, the player sleeps, gives memory back and wakes into one single loop', async ({ page }) => {
-  await openPlayer(page, { query: '?host=desktop' });
-  const asleep = await page.evaluate(async () => {
-    const trims: string[] = [];
+  await openPlayer(page, { query: '?host=desktop', held: true });
+  await page.evaluate(() => {
+    const trims: string[] = ((window as any).trims = []);
     window.desktopWindow!.trimAppMemory = async ({ reason = '' } = {}) => {
       trims.push(reason);
       return { ok: true, skipped: true, reason: '' };
@@ -80,36 +80,37 @@ test('minimised, the player sleeps, gives memory back and wakes into one single 
     runtimePerfState.lastAppMemoryTrimAt = -30_000;
     for (let i = 0; i < 90; i++) beatMapCache[`song:${i}`] = {};
     updateDesktopRuntimeState({ isMinimized: true });
-    await new Promise(resolve => setTimeout(resolve, 2600));
-    const frames = renderPerfState.frames;
-    return {
-      trims,
-      canvas: renderer.domElement.width,
-      marked: document.body.classList.contains('render-deep-sleep'),
-      beatMaps: Object.keys(beatMapCache).length,
-      busy: frames > 4,
-    };
   });
+  await page.clock.runFor(2600);
+  const asleep = await page.evaluate(() => ({
+    trims: (window as any).trims,
+    canvas: renderer.domElement.width,
+    marked: document.body.classList.contains('render-deep-sleep'),
+    beatMaps: Object.keys(beatMapCache).length,
+    busy: renderPerfState.frames > 4,
+  }));
   expect(asleep).toEqual({ trims: ['deep-background'], canvas: 1, marked: true, beatMaps: 12, busy: false });
 
-  const awake = await page.evaluate(async () => {
+  await page.evaluate(() => {
     updateDesktopRuntimeState({});
     for (let i = 0; i < 5; i++) wakeMainLoopFromBackground();
     const original = window.requestAnimationFrame;
-    let requests = 0;
-    let ticks = 0;
+    const counts = ((window as any).counts = { requests: 0, ticks: 0 });
     window.requestAnimationFrame = callback => {
-      if (callback === (window as any).animate) requests++;
+      if (callback === (window as any).animate) counts.requests++;
       return original(callback);
     };
-    await new Promise<void>(resolve => {
-      const tick = () => (++ticks < 30 ? original(tick) : resolve());
+    const tick = () => {
+      counts.ticks++;
       original(tick);
-    });
-    return { ratio: requests / ticks, width: renderer.domElement.width };
+    };
+    tick();
   });
-  expect(awake.ratio).toBeCloseTo(1, 0);
-  expect(awake.width).toBeGreaterThan(400);
+  await page.clock.runFor(500);
+  const { requests, ticks } = await page.evaluate(() => (window as any).counts);
+  expect(ticks).toBeGreaterThan(25);
+  expect(requests / ticks).toBeCloseTo(1, 0);
+  expect(await page.evaluate(() => renderer.domElement.width)).toBeGreaterThan(400);
 });
 
 test('a host that shows the window outweighs a hidden page, and "keep" outweighs both', async ({ page }) => {

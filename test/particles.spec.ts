@@ -80,6 +80,7 @@ test('the field has the form that was stored, once music takes the stage over fr
 });
 
 test('a new cover resolution rebuilds the field at once and loads the cover again once it rests', async ({ page }) => {
+  await page.clock.install();
   await openField(page);
   const built = await page.evaluate(() =>
     [1, 1.01, 1.1, 0.5, 'high', 9].map(value => {
@@ -99,19 +100,23 @@ test('a new cover resolution rebuilds the field at once and loads the cover agai
     [1.55, 183, true, 0.18],
   ]);
 
-  const loads = await page.evaluate(async () => {
-    const loads: unknown[] = [];
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.evaluate(() => {
+    const loads: unknown[] = ((window as any).loads = []);
     Object.assign(window, { loadCoverFromUrl: (src: string, opts: object) => loads.push([src, opts]) });
     currentCoverSource = { kind: 'url', src: 'https://covers.test/a.jpg' };
     trackSwitchToken = 4;
     applyCoverParticleResolution(1);
-    await new Promise(resolve => setTimeout(resolve, 100));
+  });
+  await page.clock.runFor(100);
+  await page.evaluate(() => {
     trackSwitchToken = 5;
     applyCoverParticleResolution(1.2);
-    await new Promise(resolve => setTimeout(resolve, 500));
-    return loads;
   });
-  expect(loads).toEqual([['https://covers.test/a.jpg', { trackToken: 5, fromResolutionChange: true }]]);
+  await page.clock.runFor(500);
+  expect(await page.evaluate(() => (window as any).loads)).toEqual([
+    ['https://covers.test/a.jpg', { trackToken: 5, fromResolutionChange: true }],
+  ]);
 });
 
 test('ripples start when the bass rises, not while it stays, and free their slots', async ({ page }) => {

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 
-interface PlayerOptions {
+export interface PlayerOptions {
   // What the key-value storage holds before the first start, besides that a first visit's hints have been seen; a reload
   // keeps what the player has made of it.
   storage?: Record<string, string>;
@@ -9,6 +9,8 @@ interface PlayerOptions {
   at?: 'splash' | 'home' | 'scene';
   // Stops the main loop: a frame comes when the test calls for it.
   still?: boolean;
+  // Time stands still once the player is open, and page.clock moves it on.
+  held?: boolean;
   // Draws the scene: without a GPU that takes most of a test's time, so only tests that look at it have it drawn.
   draws?: boolean;
 }
@@ -35,7 +37,7 @@ function prepareBrowser() {
 // Opens the player, or opens it anew with what it has stored, and waits until it has come as far as the test wants it.
 export async function openPlayer(
   page: Page,
-  { storage = {}, query = '', at = 'scene', still = false, draws = false }: PlayerOptions = {},
+  { storage = {}, query = '', at = 'scene', still = false, held = false, draws = false }: PlayerOptions = {},
 ) {
   if (!draws) await page.addInitScript(drawNoScreen);
   await page.addInitScript(prepareBrowser);
@@ -49,6 +51,7 @@ export async function openPlayer(
     },
     { ...seen, ...start, ...storage },
   );
+  if (held) await page.clock.install();
   await page.goto(`/app/${query}`);
   if (at === 'splash') return;
   await page.waitForFunction(() => startupHomeRevealReady, undefined, { timeout: 90_000 });
@@ -60,4 +63,21 @@ export async function openPlayer(
     },
     [at, still] as const,
   );
+  if (held) await page.clock.pauseAt(Date.now() + 60_000);
+}
+
+// Waits until what the style sheets move has arrived.
+export async function atRest(page: Page) {
+  await page.waitForFunction(() => {
+    const moves = document.getAnimations().filter(({ timeline }) => timeline === document.timeline);
+    return moves.every(({ effect }) => effect!.getComputedTiming().endTime === Infinity);
+  });
+}
+
+// Waits until the page has heard what the backend had answered before.
+export async function repliesHeard(page: Page) {
+  await page.evaluate(async () => {
+    await fetch('/api/login/status');
+    await new Promise(requestAnimationFrame);
+  });
 }

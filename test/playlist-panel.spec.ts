@@ -1,5 +1,5 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { atRest, openPlayer } from './player';
 import { song } from './streams';
 
 // High enough for a few rows below the panel's head.
@@ -8,14 +8,13 @@ test.use({ viewport: { width: 800, height: 760 } });
 const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.stringify(body) });
 const songs = (count: number, from = 0) => Array.from({ length: count }, (_, i) => song(`${from + i}`));
 
-// Opens the panel on a tab. The scene isn't drawn, so that frames come as fast as on a real screen.
+// Opens the panel on a tab. Time stands still; a test that waits for the backend lets it run.
 async function openPanel(page: Page, tab: 'queue' | 'playlists', queue: Song[], playlists: PlaylistRecord[] = []) {
   await page.route('**/api/**', route => route.fulfill(json({})));
-  await openPlayer(page);
+  await openPlayer(page, { held: true });
   await page.evaluate(
     ([tab, queue, playlists]) => {
       loginStatus = { loggedIn: true };
-      renderer.render = () => {};
       playQueue = queue;
       currentIdx = queue.length ? 0 : -1;
       userPlaylists = playlists;
@@ -28,30 +27,22 @@ async function openPanel(page: Page, tab: 'queue' | 'playlists', queue: Song[], 
     },
     [tab, queue, playlists] as const,
   );
-  await page.evaluate(panelAtRest);
+  // It draws its list once the page has a moment; then the rows come in and it scrolls to the current song.
+  await page.clock.runFor(2000);
+  await atRest(page);
 }
-
-// An opened panel draws its list once the page has a moment; then the rows come in and it scrolls to the current song.
-async function panelAtRest() {
-  await new Promise<void>(resolve => scheduleUiWarmTask(resolve, 180));
-  const frame = () => new Promise(requestAnimationFrame);
-  do await frame().then(frame);
-  while (gsap.getTweensOf('#playlist-panel, #playlist-panel :is(.queue-item, .pl-card)').length);
-}
-
-const frames = (page: Page, count = 3) =>
-  page.evaluate(async count => {
-    while (count--) await new Promise(requestAnimationFrame);
-  }, count);
 
 // Unlike hover(), moves once, whatever that does to the element.
 async function moveTo(page: Page, target: Locator) {
   const { x, y, width, height } = (await target.boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);
-  await frames(page);
+  await page.clock.runFor(50);
 }
 
-const dragStart = (page: Page) => expect(page.locator('.panel-reordering')).toHaveCount(1);
+async function dragStart(page: Page) {
+  await page.clock.runFor(700);
+  await expect(page.locator('.panel-reordering')).toHaveCount(1);
+}
 
 const order = (page: Page, count = 5) =>
   page.evaluate(
@@ -90,7 +81,8 @@ test('the window holds the rows on view, whatever the list is and however it scr
 
 test('a queue of 400 songs scrolls without gaps, and rows on view keep their elements', async ({ page }) => {
   await openPanel(page, 'queue', songs(400));
-  const looks = await page.evaluate(async () => {
+  await page.clock.resume();
+  await page.evaluate(() => {
     const panel = document.getElementById('playlist-panel')!;
     const list = document.getElementById('queue-list')!;
     const rowAt = () => {
@@ -99,24 +91,28 @@ test('a queue of 400 songs scrolls without gaps, and rows on view keep their ele
       return hits.map(hit => hit?.closest<HTMLElement>('.queue-item')).find(Boolean);
     };
     const height = list.scrollHeight;
-    const looks = [];
-    for (const top of [62, 124, 5000, 20000, 1e6, 0]) {
-      const before = rowAt();
+    let before: Element | null | undefined;
+    const scrollTo = (top: number) => {
+      before = rowAt();
       panel.scrollTop = top;
-      await new Promise(requestAnimationFrame);
-      await new Promise(requestAnimationFrame);
+    };
+    const look = () => {
       const row = rowAt();
       const place = row && Math.round(row.getBoundingClientRect().top - list.getBoundingClientRect().top) - 4;
-      looks.push({
+      return {
         inPlace: place === Number(row?.dataset.queueIndex) * 62,
         fewRows: list.querySelectorAll('.queue-item').length < 30,
         sameHeight: list.scrollHeight === height,
-        kept: top > 124 || top === 0 || before?.isConnected,
-      });
-    }
-    return looks;
+        kept: before!.isConnected,
+      };
+    };
+    Object.assign(window, { scrollTo, look });
   });
-  for (const look of looks) expect(look).toEqual({ inPlace: true, fewRows: true, sameHeight: true, kept: true });
+  for (const top of [62, 124, 5000, 20000, 1e6, 0]) {
+    await page.evaluate(top => window.scrollTo(top as any), top);
+    const kept = top > 0 && top <= 124;
+    await expect.poll(() => page.evaluate('look()')).toEqual({ inPlace: true, fewRows: true, sameHeight: true, kept });
+  }
 });
 
 test('names from outside are text in every list', async ({ page }) => {
@@ -155,7 +151,7 @@ test('a long press drags a song, and only the click that ends the drag is ignore
   expect(await order(page)).toBe('1 2 0 3 4');
   expect(await page.evaluate(() => currentIdx)).toBe(2);
   expect(await played.jsonValue()).toEqual([1]);
-  await page.waitForTimeout(700);
+  await page.clock.runFor(700);
   await row(3).click();
   expect(await played.jsonValue()).toEqual([1, 3]);
 
@@ -163,13 +159,13 @@ test('a long press drags a song, and only the click that ends the drag is ignore
   const { x, y } = (await row(1).boundingBox())!;
   await press(0);
   await page.mouse.move(x, y);
-  await page.waitForTimeout(700);
+  await page.clock.runFor(700);
   await moveTo(page, row(2));
   await page.mouse.up();
   await row(1).hover();
   await page.locator('.queue-item[data-queue-index="1"] .queue-next').hover();
   await page.mouse.down();
-  await page.waitForTimeout(700);
+  await page.clock.runFor(700);
   await expect(page.locator('.panel-reordering')).toHaveCount(0);
   await page.mouse.move(10, 10);
   await page.mouse.up();
@@ -191,7 +187,7 @@ test.describe('with a finger', () => {
     await dragStart(page);
     for (const dy of [20, 40, 62, 90, 124]) {
       await touch('touchMove', dy);
-      await frames(page, 2);
+      await page.clock.runFor(34);
     }
     await touch('touchEnd');
     expect(await order(page)).toBe('0 2 3 1 4');
@@ -209,6 +205,7 @@ test.describe('with a finger', () => {
 
 test('wheel notches add up, and the end of the list lets the page have them', async ({ page }) => {
   await openPanel(page, 'queue', songs(40));
+  await page.clock.resume();
   const [first, both, atTop, atEnd, zoom] = await page.evaluate(async () => {
     const panel = document.getElementById('playlist-panel')!;
     const wheel = (deltaY: number, more = {}) =>
@@ -299,6 +296,7 @@ test('playlists stand in groups of measured height, in the order the user gave t
 
 test('an open playlist loads ahead page by page and scrolls with the panel', async ({ page }) => {
   await openPanel(page, 'playlists', [], [{ id: 'a:b', name: 'Long', provider: 'spotify', trackCount: 130 }]);
+  await page.clock.resume();
   const asked: string[] = [];
   await page.route('**/playlist/tracks?*', route => {
     const url = new URL(route.request().url());
@@ -310,7 +308,7 @@ test('an open playlist loads ahead page by page and scrolls with the panel', asy
   });
   await page.locator('.pl-card').click();
   await expect(page.locator('.pl-detail-count')).toHaveText('95/130');
-  await page.waitForTimeout(500);
+  await page.clock.runFor(2000);
   const path = '/api/spotify/playlist/tracks?id=a:b&limit=48&offset=';
   expect(asked).toEqual([`${path}0`, `${path}48`]);
 
@@ -339,9 +337,11 @@ test('a late or failed reply touches only the playlist that it was for', async (
   const playlists = ['slow', 'broken', 'fine'].map(id => ({ id, name: id, ...collected }));
   await openPanel(page, 'playlists', [], playlists);
   await page.route('**/api/user/playlists?*', route => route.fulfill(json({ playlists })));
+  let answerLate = () => {};
+  const late = new Promise<void>(resolve => (answerLate = resolve));
   await page.route('**/playlist/tracks?*', async route => {
     const id = new URL(route.request().url()).searchParams.get('id');
-    if (id === 'slow') await new Promise(resolve => setTimeout(resolve, 600));
+    if (id === 'slow') await late;
     const reply = id === 'broken' ? { error: 'DOWN' } : { tracks: [song(id!)] };
     await route.fulfill(json(reply)).catch(() => {}); // the page may have given up
   });
@@ -356,7 +356,8 @@ test('a late or failed reply touches only the playlist that it was for', async (
   await open('slow');
   await open('broken');
   await expect(list).toHaveText('歌单详情加载失败，请稍后重试');
-  await page.waitForTimeout(800);
+  answerLate();
+  await page.clock.runFor(500);
   await expect(list).toHaveText('歌单详情加载失败，请稍后重试');
 
   await page.getByText('取消收藏', { exact: true }).click();
@@ -372,6 +373,7 @@ test('a late or failed reply touches only the playlist that it was for', async (
 
 test('the mini queue counts what is still to come, and a failed page can be asked for again', async ({ page }) => {
   await openPanel(page, 'queue', songs(96));
+  await page.clock.resume();
   await page.evaluate(() => {
     togglePlaylistPanel(false);
     Object.assign(queueHydrationState, { queueRef: playQueue, active: true, total: 300, error: 'FAILED' });

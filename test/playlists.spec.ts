@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { openPlayer, repliesHeard } from './player';
 import { song } from './streams';
 
 const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.stringify(body) });
@@ -125,7 +125,7 @@ test('pages come as playback and browsing need them, in the sizes that each serv
     return [far, near, ...shared];
   });
   expect(next).toEqual([false, true, true, true]);
-  await page.waitForTimeout(200);
+  await repliesHeard(page);
   const path = '/api/spotify/playlist/tracks?id=500&offset=';
   expect(asked.slice(0, 3)).toEqual([`${path}0&limit=96`, `${path}96&limit=100`, `${path}196&limit=100`]);
 });
@@ -145,7 +145,7 @@ test('a queue scrolled to its end stays there while more songs come in', async (
     return list.scrollTop;
   });
   await expect.poll(() => queueLength(page)).toBe(416);
-  await page.waitForTimeout(300);
+  await expect.poll(() => page.evaluate(() => gsap.getTweensOf('#mini-queue-list').length)).toBe(0);
   expect(await page.evaluate(() => document.getElementById('mini-queue-list')!.scrollTop)).toBeGreaterThanOrEqual(top);
 });
 

@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { atRest, openPlayer } from './player';
 import { openQueue, song } from './streams';
 
 // Plays twenty seconds of sound, with the control bar in view.
@@ -11,7 +11,7 @@ async function playInView(page: Page) {
     document.body.classList.remove('home-controls-locked');
     document.getElementById('bottom-bar')!.classList.add('visible');
   });
-  await page.waitForTimeout(500); // the bar slides in
+  await atRest(page); // the bar slides in
 }
 
 // Where on the bar a share of the track is.
@@ -34,11 +34,12 @@ test('while the user drags, the preview follows and the sound rests; then it goe
   await playInView(page);
   await page.mouse.move(...(await pointAt(page, 0.3)));
   await page.mouse.down();
-  expect(await state(page)).toMatchObject({ paused: true, gain: 0, shown: '0:06 / 0:20' });
+  const pressed = await state(page);
+  expect(pressed).toMatchObject({ paused: true, gain: 0, shown: '0:06 / 0:20' });
   await page.mouse.move(...(await pointAt(page, 0.6)));
   await expect.poll(async () => (await state(page)).shown).toBe('0:12 / 0:20');
   const dragged = await state(page);
-  expect(dragged.position).toBeLessThan(4);
+  expect(dragged.position).toBe(pressed.position);
   expect(dragged.preview).toBeCloseTo(12, 0);
 
   await page.mouse.move(...(await pointAt(page, 0.75)));
@@ -67,8 +68,8 @@ test('dragged to its end, a playing track gives way to the next, and a paused on
   await playInView(page);
   await page.evaluate(() => void audio!.pause());
   await page.mouse.click(...(await pointAt(page, 0.999)));
-  await page.waitForTimeout(700);
-  expect(await state(page)).toMatchObject({ name: 'Song 1', paused: true, position: 20 });
+  await expect.poll(() => state(page)).toMatchObject({ paused: true, position: 20, preview: null });
+  expect(await state(page)).toMatchObject({ name: 'Song 1' });
 
   await page.evaluate(() => playQueueAt(0, { manual: true }));
   await page.mouse.click(...(await pointAt(page, 0.999)));
@@ -91,7 +92,7 @@ test('while a seek still loads, a new drag and a pause keep the track silent', a
   await page.mouse.click(...(await pointAt(page, 0.2)));
   await page.mouse.move(...(await pointAt(page, 0.5)));
   await page.mouse.down();
-  await page.waitForTimeout(200);
+  await page.evaluate(() => new Promise(requestAnimationFrame)); // the seek has heard of it
   expect(await state(page)).toMatchObject({ paused: true, gain: 0 });
   await page.mouse.up();
   expect(await state(page)).toMatchObject({ paused: false });

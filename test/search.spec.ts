@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { openPlayer, repliesHeard } from './player';
 
 type Answer = { songs?: Song[]; hasMore?: boolean; nextOffset?: number; message?: string };
 type Services = Record<string, (query: URLSearchParams) => Answer | 'fails' | Promise<Answer>>;
@@ -83,17 +83,24 @@ test('one list comes from all services, and plays', async ({ page }) => {
     ...{ provider, id: `${provider}-copy`, name: 'Tide', artist: 'Ada' },
     popularity,
   });
+  let answer = () => {};
+  const late = new Promise<void>(resolve => (answer = resolve));
   const asked = await openSearch(page, {
     netease: () => ({ songs: [...songs('netease', 0, 1), copy('netease', 10)] }),
     qq: async () => {
-      await new Promise(resolve => setTimeout(resolve, 700));
+      await late;
       return { songs: [copy('qq', 90)] };
     },
     kugou: () => 'fails',
     qishui: () => ({ songs: [{ ...songs('qishui', 0, 1)[0], name: '<img src=x onerror=alert(1)>', album: '"Tide"' }] }),
   });
-  await box(page).pressSequentially('Tide', { delay: 20 });
+  await box(page).focus();
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000); // however long the four key presses take
+  await page.keyboard.type('Tide');
+  await page.clock.resume();
   await expect(list(page)).toHaveText('正在搜索 “Tide”…');
+  answer();
   await expect.poll(() => rows(page)).toEqual(['Tide', 'Tide netease 0', '<img src=x onerror=alert(1)>']);
   // Spotify isn't signed in. One request for the four key presses.
   expect(asked.sort()).toEqual(['kugou Tide 0', 'netease Tide 0', 'qishui Tide 0', 'qq Tide 0']);
@@ -159,7 +166,7 @@ test('an answer shows only for what the box still asks', async ({ page }) => {
   await box(page).fill('new');
   await expect.poll(() => rows(page)).toEqual(['Found new']);
   release();
-  await page.waitForTimeout(100);
+  await repliesHeard(page);
   expect(await rows(page)).toEqual(['Found new']);
   await page.evaluate(() => setSearchMode('netease'));
   await expect.poll(() => rows(page)).toEqual(['Found new']);
@@ -189,6 +196,7 @@ test('an empty list says why', async ({ page }) => {
 });
 
 test('earlier searches are kept once each, in whatever form they were stored', async ({ page }) => {
+  await page.clock.install();
   const stored = JSON.stringify({ modes: { qq: ['a', '<b "q">'], song: ['b', ' A '] } });
   const asked = await openSearch(
     page,
@@ -212,7 +220,8 @@ test('earlier searches are kept once each, in whatever form they were stored', a
     for (input.value of ['x', '']) input.dispatchEvent(new Event('input', { bubbles: true }));
   });
   await expect(chips).toHaveCount(3);
-  await page.waitForTimeout(250);
+  await page.clock.runFor(1000);
+  await repliesHeard(page);
   expect(asked).toHaveLength(before);
   await page.locator('.search-history-clear').click();
   await expect(list(page)).toBeHidden();
@@ -252,19 +261,17 @@ test.describe('source switcher', () => {
     artist: 'Ada',
     ...more,
   });
-  const services: Services = {
-    qq: async () => {
-      await new Promise(resolve => setTimeout(resolve, 700));
-      return { songs: [copy('qq', { name: 'Tide (翻唱)' })] };
-    },
-    kugou: () => ({ songs: [copy('kugou', { artist: 'Bo' }), copy('kugou')] }),
-    qishui: () => 'fails',
-    spotify: () => ({ songs: [copy('spotify', { playable: false })] }),
+  const found: Record<string, Answer | 'fails'> = {
+    qq: { songs: [copy('qq', { name: 'Tide (翻唱)' })] },
+    kugou: { songs: [copy('kugou', { artist: 'Bo' }), copy('kugou')] },
+    qishui: 'fails',
+    spotify: { songs: [copy('spotify', { playable: false })] },
   };
 
   // Starts are recorded instead of made. The second of the two songs is current.
-  async function openSwitcher(page: Page, start: 'plays' | 'throws') {
-    const asked = await openSearch(page, services);
+  async function openSwitcher(page: Page, start: 'plays' | 'throws', answered = Promise.resolve()) {
+    const later = Object.entries(found).map(([name, answer]) => [name, () => answered.then(() => answer)]);
+    const asked = await openSearch(page, Object.fromEntries(later));
     await page.evaluate(start => {
       playQueue = [
         { id: 1, name: 'Other', artist: 'Ada' },
@@ -290,8 +297,10 @@ test.describe('source switcher', () => {
     page.evaluate(key => document.querySelector<HTMLElement>(`[data-source-provider=${key}]`)!.click(), key);
 
   test('offers the services that have the song and goes on at the same place', async ({ page }) => {
-    const asked = await openSwitcher(page, 'plays');
+    let answer = () => {};
+    const asked = await openSwitcher(page, 'plays', new Promise(resolve => (answer = resolve)));
     expect(await options(page)).toEqual(['当前', '检测中', '检测中', '检测中', '检测中']);
+    answer();
     await expect.poll(() => options(page)).toEqual(['当前', '翻唱禁用', '可切换', '无正版音源', '匹配源']);
     expect(asked).toHaveLength(4);
     await choose(page, 'kugou');
@@ -322,20 +331,18 @@ test.describe('source switcher', () => {
 test('a burst of shelf rebuilds becomes one, and a hidden panel is rendered when it shows', async ({ page }) => {
   // Nobody is signed in: playlists that arrive rebuild the shelf too.
   await page.route('**/api/**', route => route.fulfill({ json: {} }));
-  await openPlayer(page);
-  const calls = await page.evaluate(async () => {
-    await startupLoginStatusPromise;
-    const calls: unknown[] = [];
+  await openPlayer(page, { held: true });
+  await page.evaluate(() => {
+    const calls: unknown[] = ((window as any).calls = []);
     shelfManager = { ...shelfManager, rebuild: (asyncCards: boolean) => calls.push(asyncCards) } as typeof shelfManager;
     scheduleShelfRebuild('a');
     scheduleShelfRebuild('b', true);
-    // Past its frame, before its idle task.
-    await new Promise(requestAnimationFrame);
-    scheduleShelfRebuild('c', false);
-    while (!calls.length) await new Promise(requestAnimationFrame);
-    // Whatever else was waiting for an idle moment has had it by then.
-    await new Promise<void>(resolve => scheduleUiWarmTask(resolve, 260));
-
+  });
+  await page.clock.runFor(16); // past its frame, before its idle task
+  await page.evaluate(() => scheduleShelfRebuild('c', false));
+  await page.clock.runFor(2000);
+  const calls = await page.evaluate(() => {
+    const { calls } = window as any;
     const setRender = (renderQueuePanel: () => void) => Object.assign(window, { renderQueuePanel });
     setRender(() => calls.push('render'));
     document.getElementById('playlist-panel')!.classList.remove('show', 'peek', 'pinned');

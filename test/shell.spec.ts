@@ -207,15 +207,17 @@ test('a dialog opened again while it closes stays open, and only the dark around
 });
 
 test('a resize in fullscreen refreshes the view until the window has settled', async ({ page }) => {
-  await openPlayer(page);
-  const snaps = await page.evaluate(async () => {
-    const snaps: number[] = [];
+  await openPlayer(page, { held: true });
+  await page.evaluate(() => {
+    const snaps: number[] = ((window as any).snaps = []);
     Object.assign(window, { requestStageLyricCameraSnap: (frames: number) => snaps.push(frames) });
     desktopRuntimeState.fullscreen = true;
     window.dispatchEvent(new Event('resize'));
-    await new Promise(done => setTimeout(done, 600));
+  });
+  await page.clock.runFor(600);
+  const snaps = await page.evaluate(() => {
     refreshMainRendererViewport('restore');
-    return snaps;
+    return (window as any).snaps;
   });
   expect(snaps).toEqual([4, 4, 4, 4, 10]);
 });

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { openPlayer, type PlayerOptions } from './player';
 import { fulfillSound, toneFile } from './tones';
 
 export const tone = toneFile(20);
@@ -7,7 +7,12 @@ export const tone = toneFile(20);
 export const song = (id: string, more = {}): Song => ({ id, name: `Song ${id}`, artist: 'Ada', ...more });
 
 // Opens the player with a queue. A song whose id begins with "none" has no stream, one with "dead" a stream that fails.
-export async function openQueue(page: Page, queue: Song[], storage: Record<string, string> = {}) {
+export async function openQueue(
+  page: Page,
+  queue: Song[],
+  storage: Record<string, string> = {},
+  options: PlayerOptions = {},
+) {
   const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.stringify(body) });
   await page.route('**/api/**', route => route.fulfill(json({})));
   await page.route('**/song/url?*', route => {
@@ -20,6 +25,6 @@ export async function openQueue(page: Page, queue: Song[], storage: Record<strin
     if (route.request().url().includes('dead')) return route.fulfill({ status: 404 });
     return fulfillSound(route, tone);
   });
-  await openPlayer(page, { storage });
+  await openPlayer(page, { ...options, storage });
   await page.evaluate(queue => void (playQueue = JSON.parse(queue)), JSON.stringify(queue));
 }

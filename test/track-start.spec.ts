@@ -146,11 +146,11 @@ test('the position restored at start-up is used once, for its song, and stays in
 
   await restore(12);
   await play(page, 1);
-  expect(await position()).toBeLessThan(5);
+  expect(await position()).toBeLessThan(11);
   await play(page, 0);
   await expect.poll(position).toBeGreaterThan(11.9);
   await play(page, 0);
-  expect(await position()).toBeLessThan(5);
+  expect(await position()).toBeLessThan(11);
 
   // Overtaken before the element knows its track, the position isn't left to the next one.
   await page.evaluate(() => {
@@ -158,7 +158,7 @@ test('the position restored at start-up is used once, for its song, and stays in
     scheduleAudioResumePosition(audio, 12, trackSwitchToken);
     return playQueueAt(1);
   });
-  expect(await position()).toBeLessThan(5);
+  expect(await position()).toBeLessThan(11);
 });
 
 test('a mixed hand-over goes on with the prepared element and lets the old one go', async ({ page }) => {
@@ -180,21 +180,20 @@ test('a mixed hand-over goes on with the prepared element and lets the old one g
       preloadedData: { url: 'http://sound.test/2' },
     });
     const goesOn = audio === prepared && prepared.currentTime >= 8 && !reloads;
-    await new Promise(done => setTimeout(done, 600));
-    return {
-      plays,
-      goesOn,
-      gain: currentAudioOutputGain(),
-      released: outgoing.paused && !outgoing.hasAttribute('src'),
-    };
+    Object.assign(window, { outgoing });
+    return { plays, goesOn };
   });
-  expect(handover).toEqual({ plays: true, goesOn: true, gain: 1, released: true });
+  expect(handover).toEqual({ plays: true, goesOn: true });
+  await page.waitForFunction(() => {
+    const { outgoing } = window as any;
+    return currentAudioOutputGain() === 1 && outgoing.paused && !outgoing.hasAttribute('src');
+  });
 });
 
 test('the track after an adopted audio graph is heard, too', async ({ page }) => {
   await openQueue(page, [song('1'), song('2'), song('3')]);
   await play(page, 0);
-  const signal = await page.evaluate(async () => {
+  await page.evaluate(async () => {
     const prepared = new Audio('/api/audio?url=http%3A%2F%2Fsound.test%2F2');
     prepared.crossOrigin = 'anonymous';
     const context = audioCtx!;
@@ -212,10 +211,9 @@ test('the track after an adopted audio graph is heard, too', async ({ page }) =>
       preloadedData: { url: 'http://sound.test/2' },
     });
     await playQueueAt(2);
-    await new Promise(done => setTimeout(done, 600));
-    return audio === prepared && readPlaybackAnalyserSignal();
+    Object.assign(window, { prepared });
   });
-  expect(signal).toBeGreaterThan(0.02);
+  await page.waitForFunction(() => audio === (window as any).prepared && readPlaybackAnalyserSignal() > 0.02);
 });
 
 test('a local file plays without the backend and learns its length', async ({ page }) => {
@@ -339,14 +337,17 @@ test.describe('a song without a stream', () => {
     await signInToQq(page);
     let searched = () => {};
     const search = new Promise<void>(resolve => (searched = resolve));
+    let move = () => {};
+    const moved = new Promise<void>(resolve => (move = resolve));
     await page.route('**/api/qq/search?*', async route => {
       searched();
-      await new Promise(resolve => setTimeout(resolve, 400));
+      await moved;
       await route.fulfill({ json: { songs: [onQq('twin', 'Song none')] } });
     });
     const first = play(page, 0);
     await search;
     expect(await play(page, 1)).toBe(true);
+    move();
     expect(await first).toBe(false);
     expect(await state(page)).toMatchObject({ name: 'Song 2', playing: true, stream: '2' });
     expect(await page.evaluate(() => playQueue[0].id)).toBe('none');

@@ -188,30 +188,32 @@ test('the host’s disk copy restores lost settings and holds the last change wh
 });
 
 test('work is scheduled for idle moments, and on timers while the page is hidden', async ({ page }) => {
+  await page.clock.install();
   await open(page);
-  const waits = await page.evaluate(async () => {
-    const time = async (work: () => Promise<void>) => {
-      const start = performance.now();
-      await work();
-      return performance.now() - start;
-    };
-    const ran: string[] = [];
+  await page.evaluate(async () => {
+    const ran: string[] = ((window as any).ran = []);
     scheduleAnalysisTask(() => ran.push('analysis'));
     scheduleUiWarmTask(() => ran.push('warm'));
     scheduleVisualApply(() => ran.push('apply'), 20);
     scheduleAnalysisTask(null as any);
     await yieldToPaint();
     while (ran.length < 3) await yieldToIdle(50);
+  });
+  const ran = () => page.evaluate(() => (window as any).ran.splice(0).sort());
+  expect(await ran()).toEqual(['analysis', 'apply', 'warm']);
+
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.evaluate(() => {
+    const { ran } = window as any;
     window.isHiddenForBackgroundOptimization = () => true;
     window.requestAnimationFrame = () => 0;
-    const hidden = await time(() => yieldToIdle(2600));
-    const applied = await time(() => new Promise(resolve => scheduleVisualApply(resolve, 100)));
-    return { ran: ran.sort(), hidden, applied };
+    yieldToIdle(2600).then(() => ran.push('idle'));
+    scheduleVisualApply(() => ran.push('apply'), 100);
   });
-  expect(waits.ran).toEqual(['analysis', 'apply', 'warm']);
-  expect(waits.hidden).toBeGreaterThan(70);
-  expect(waits.hidden).toBeLessThan(1500);
-  expect(waits.applied).toBeGreaterThan(90);
+  await page.clock.runFor(70);
+  expect(await ran()).toEqual([]);
+  await page.clock.runFor(1400);
+  expect(await ran()).toEqual(['apply', 'idle']);
 });
 
 test('colours and numbers', async ({ page }) => {
