@@ -293,10 +293,19 @@ test('leads new listeners to the sign-in, and tells of a newer version', async (
       externalUrl: 'https://example.org/drive',
     },
   });
-  await page.evaluate(() => {
-    loginGuideShown = false;
-    maybeRunStartupLoginGuide('status');
-  });
+  const invite = async () => {
+    await page.evaluate(() => {
+      loginGuideShown = false;
+      maybeRunStartupLoginGuide('status');
+    });
+    await page.clock.runFor(3000);
+  };
+  await invite();
+  await page.evaluate(() => trackSwitchToken++); // a song is chosen, and hasn't sounded yet
+  await page.clock.runFor(5000);
+  await expect(modal(page)).not.toHaveClass(isOpen);
+  await page.evaluate(() => trackSwitchToken--);
+  await invite();
   await page.clock.runFor(5000);
   await expect(modal(page)).toHaveClass(isOpen);
 

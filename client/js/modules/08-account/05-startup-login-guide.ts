@@ -24,7 +24,9 @@ var loginGuideFrame = 0;
 /** Nothing that the dialog would interrupt, and nobody who needs it. */
 function isLoginGuideWelcome(): boolean {
   const isSplashActive = document.body.classList.contains('splash-active');
-  return !loginStatus.loggedIn && !playing && !immersiveMode && !isSplashActive && !visualGuideActive;
+  const isBusy = immersiveMode || visualGuideActive || isSplashActive;
+  const isSongComing = soundingTrackToken !== trackSwitchToken;
+  return !loginStatus.loggedIn && !playing && !isSongComing && !isBusy;
 }
 
 function maybeRunStartupLoginGuide(source: 'splash' | 'status'): void {
@@ -34,7 +36,10 @@ function maybeRunStartupLoginGuide(source: 'splash' | 'status'): void {
   loginGuideShown = true;
   setTimeout(
     () => {
-      if (isLoginGuideWelcome()) runLoginGuideParticles(() => showLoginModal({ source: 'startup', guided: true }));
+      if (!isLoginGuideWelcome()) return;
+      runLoginGuideParticles(() => {
+        if (isLoginGuideWelcome()) showLoginModal({ source: 'startup', guided: true });
+      });
     },
     source === 'splash' ? 6200 : 2600,
   );
