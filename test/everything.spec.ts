@@ -16,9 +16,8 @@ function stayOnPage() {
   );
 }
 
-// Opens screen after screen and presses whatever can be seen, once of each kind; what a press opens counts as well.
-// Gives the kinds.
-async function pressEverything() {
+// Presses whatever can be seen, once of each kind; what a press opens counts as well.
+function makePresser() {
   const screens = [
     goHome,
     showImmersiveControls,
@@ -40,7 +39,6 @@ async function pressEverything() {
     openWallpaperEngineLibrary,
     () => startVisualGuide({ manual: true }),
   ];
-  const settled = () => new Promise(done => setTimeout(done, 60));
   const pressed = new Set<string>();
 
   // Its id, or what it looks like and does.
@@ -62,11 +60,6 @@ async function pressEverything() {
           element.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
       )
       .sort((a, b) => rankOf(a) - rankOf(b))[0];
-  // What has just been opened may still be fading in.
-  const findTarget = async () => {
-    for (let tries = 0; tries < 10 && !nextTarget(); tries++) await settled();
-    return nextTarget();
-  };
   const press = (target: HTMLElement) => {
     if (target instanceof HTMLInputElement && target.type === 'range') target.value = target.max;
     else if (target instanceof HTMLSelectElement) target.selectedIndex = target.options.length - 1;
@@ -74,29 +67,30 @@ async function pressEverything() {
     target.dispatchEvent(new Event('input', { bubbles: true }));
     target.dispatchEvent(new Event('change', { bubbles: true }));
   };
-
-  for (const open of screens) {
-    // A press may close the screen before all of it was pressed, so it's opened until nothing new is there.
-    for (let reached = -1; reached < pressed.size;) {
-      reached = pressed.size;
-      open();
-      await settled();
-      for (let target = await findTarget(); target; target = await findTarget()) {
-        pressed.add(kindOf(target));
-        console.debug('pressed', kindOf(target));
-        press(target);
-        await settled();
-      }
-      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true }));
-      await settled();
-    }
-  }
-  return [...pressed];
+  return {
+    screens: screens.length,
+    open(index: number) {
+      applyDiyMode(true); // a press may have hidden the console
+      screens[index]();
+    },
+    // False when nothing new can be seen.
+    pressNext() {
+      const target = nextTarget();
+      if (!target) return false;
+      pressed.add(kindOf(target));
+      console.debug('pressed', kindOf(target));
+      press(target);
+      return true;
+    },
+    leave: () =>
+      void document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true })),
+    count: () => pressed.size,
+  };
 }
 
 for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host=desktop', phone: '?host=android' })) {
   test(`every button can be pressed: ${name}`, async ({ page }) => {
-    test.slow();
+    test.setTimeout(300_000); // some 200 presses
     const errors: string[] = [];
     let last = '';
     page.on('pageerror', error => errors.push(`${last}: ${error.stack}`));
@@ -111,6 +105,7 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
         ? route.fallback()
         : route.fulfill({ json: { ok: true } }),
     );
+    await page.clock.install();
     await openPlayer(page, { query });
     await page.evaluate(async () => {
       const reply = await (await fetch('/api/search?keywords=海')).json();
@@ -119,8 +114,33 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
     });
     // The way into the console: a desktop window has it in its title bar, everybody else beside the scene.
     await page.locator('#fullscreen-diy-btn, #diy-mode-btn').filter({ visible: true }).click();
-    const pressed = await page.evaluate(pressEverything);
+    await page.addStyleTag({ content: '* { transition: none !important }' });
+    await page.clock.pauseAt(Date.now() + 60_000);
+    const presser = await page.evaluateHandle(makePresser);
+    const pressAll = async () => {
+      // What has just been opened may still be coming.
+      for (let tries = 0; tries < 5; tries++) {
+        while (await presser.evaluate(presser => presser.pressNext())) {
+          await page.clock.runFor(60);
+          tries = 0;
+        }
+        await page.clock.runFor(100);
+      }
+    };
+    const screens = await presser.evaluate(({ screens }) => screens);
+    for (let screen = 0; screen < screens; screen++) {
+      // A press may close the screen before all of it was pressed, so it's opened until nothing new is there.
+      const count = () => presser.evaluate(presser => presser.count());
+      for (let before = -1; before < (await count());) {
+        before = await count();
+        await presser.evaluate((presser, screen) => presser.open(screen), screen);
+        await page.clock.runFor(60);
+        await pressAll();
+        await presser.evaluate(presser => presser.leave());
+        await page.clock.runFor(60);
+      }
+    }
     expect(errors).toEqual([]);
-    expect(pressed.length).toBeGreaterThan(120);
+    expect(await presser.evaluate(presser => presser.count())).toBeGreaterThan(150);
   });
 }
