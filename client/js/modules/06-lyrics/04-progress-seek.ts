@@ -440,10 +440,18 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
     reached = await waitForProgressSeekReady(media, target, serial, SEEK_RETRY_TIMEOUT_MS);
     if (superseded()) return false;
     if (!reached) console.warn('[ProgressSeek] target did not settle before fallback handoff');
-    if (!reached && state.previewClockShouldRun) showToast('这一段还没有载入，请稍后再播放');
   }
+  const isLost = state.previewClockShouldRun && !reached;
   restoreProgressSeekAudio(media, mediaSrc, state.previewClockShouldRun && reached, serial);
+  if (isLost) resumeLostSeek(target, () => !superseded() && media.paused);
   return reached;
+}
+
+/** The music has stopped for a place that didn't come: it goes on there after an outage, else the listener is told. */
+async function resumeLostSeek(resumeAt: number, isWanted: () => boolean): Promise<void> {
+  if (await waitForLostBackend(isWanted))
+    recoverCurrentTrackPlaybackFromFreshUrl('seek-lost', { resumeAt, silent: true });
+  else if (isWanted()) showToast('这一段还没有载入，请稍后再播放');
 }
 
 /** Asks for sound at the target; it fades in once it runs. */
