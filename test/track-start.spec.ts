@@ -115,6 +115,26 @@ test('words and cover that are on their way when the quality changes still arriv
   await expect.poll(() => page.evaluate(() => currentCoverSource?.src)).toContain('http://covers.test/1.jpg');
 });
 
+test('a song that is paused while it loads waits for the next press of play', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')]);
+  let release = () => {};
+  const held = new Promise<void>(resolve => (release = resolve));
+  await page.route('**/api/audio?*', async route => {
+    await held;
+    await route.fallback();
+  });
+  const start = play(page, 0);
+  await expect.poll(() => page.evaluate(() => !!audio && !audio.paused)).toBe(true);
+  await page.evaluate(() => togglePlay());
+  release();
+  await start;
+  await expect.poll(() => page.evaluate(() => audio!.readyState)).toBe(4);
+  expect(await state(page)).toMatchObject({ name: 'Song 1', playing: false, sounds: false });
+  expect(await notices(page)).toEqual([]);
+  await page.evaluate(() => togglePlay());
+  await expect.poll(() => state(page)).toMatchObject({ name: 'Song 1', playing: true, sounds: true });
+});
+
 test('a start succeeds on the fresh element that a closed audio graph needs', async ({ page }) => {
   await openQueue(page, [song('1'), song('2')]);
   await play(page, 0);

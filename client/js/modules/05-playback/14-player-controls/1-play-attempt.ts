@@ -104,7 +104,10 @@ function playAudio(opts: PlayAttemptOptions = {}): Promise<boolean> {
   });
 }
 
-/** True when sound runs in the end, by this attempt or by a recovery that it started. Never fails. */
+/**
+ * True when sound runs in the end, by this attempt or by a recovery that it started, or when the listener has paused what
+ * was still loading. Never fails.
+ */
 async function attemptAudioPlay(opts: PlayAttemptOptions = {}): Promise<boolean> {
   const token = opts.expectedToken ?? trackSwitchToken;
   let media = opts.expectedMedia ?? audio;
@@ -200,6 +203,7 @@ async function recoverFailedAudioPlay(
   token: number,
 ): Promise<boolean> {
   if (!playbackAttemptStillCurrent(media, token)) return false;
+  if (error?.name === 'AbortError' && media.paused && mediaSourceAddress(media)) return true;
   const isUnreadableFile = !!media.error && !!currentLocalSong;
   if (opts.trackSwitch && mediaSourceAddress(media) && !isUnreadableFile) {
     try {

@@ -60,7 +60,9 @@ async function pausePlayback(): Promise<void> {
   const { preload } = albumGaplessState;
   if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload('manual-pause');
   setPlayIcon(false); // answers the press, while the sound fades
-  if (!(await fadeOutAndPauseAudio())) {
+  // What is still loading has nothing to fade, and its start would undo the pause.
+  if (soundingTrackToken !== trackSwitchToken) audio!.pause();
+  else if (!(await fadeOutAndPauseAudio())) {
     // A seek or a new track has taken the sound over.
     setPlayIcon(playing);
     return;
