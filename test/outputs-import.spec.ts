@@ -1,4 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { openPlayer } from './player';
 import { toneFile } from './tones';
 
@@ -177,6 +179,20 @@ test('of a folder, the audio files come in their order, and other files are told
   ]);
   await dropFiles(page, [{ name: 'notes.txt' }]);
   await expect(toast(page)).toHaveText('没有找到可导入的音乐或封面文件');
+});
+
+test('a dropped folder counts as the songs in it', async ({ page }, info) => {
+  const folder = info.outputPath('Live');
+  mkdirSync(join(folder, 'CD 2'), { recursive: true });
+  for (const name of ['10.wav', '2.wav', 'notes.txt', 'CD 2/1.wav']) writeFileSync(join(folder, name), toneFile(5));
+  await openPlayer(page);
+  const session = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [folder], dragOperationsMask: 1 };
+    await session.send('Input.dispatchDragEvent', { type, x: 400, y: 250, data });
+  }
+  const songs = () => page.evaluate(() => playQueue.map(({ name, album }) => `${album} / ${name}`));
+  await expect.poll(songs).toEqual(['Live / 2', 'Live / 10', 'Live / CD 2 / 1']);
 });
 
 test('the import panel stays while a picker is open, and closes soon after it was left', async ({ page }) => {

@@ -224,6 +224,36 @@ function endUnheardDrag(): void {
   if (dragEntered.length) showDropOverlay([]);
 }
 
+/** Dropped folders count as what lies in them. */
+async function handleDrop({ items, files }: DataTransfer): Promise<void> {
+  // The event's end empties them.
+  const entries = [...items].map(item => item.webkitGetAsEntry());
+  if (!entries.some(entry => entry?.isDirectory)) handleFiles(files);
+  else handleFiles((await Promise.all(entries.map(filesOfEntry))).flat());
+}
+
+/** With their paths, as the folder picker gives them. What can't be read is left out. */
+async function filesOfEntry(entry: FileSystemEntry | null): Promise<File[]> {
+  if (!entry) return [];
+  try {
+    if (entry.isFile) {
+      const file = await new Promise<File>((resolve, reject) => (entry as FileSystemFileEntry).file(resolve, reject));
+      return [Object.defineProperty(file, 'webkitRelativePath', { value: entry.fullPath.slice(1) })];
+    }
+    const reader = (entry as FileSystemDirectoryEntry).createReader();
+    const found: FileSystemEntry[] = [];
+    for (let more = true; more;) {
+      const part = await new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject));
+      found.push(...part);
+      more = part.length > 0;
+    }
+    return (await Promise.all(found.map(filesOfEntry))).flat();
+  } catch (error) {
+    console.warn('[LocalImport]', entry.fullPath, error);
+    return [];
+  }
+}
+
 /** Also keeps the browser from leaving the player for what was dropped. */
 function onPageDrag(type: 'dragenter' | 'dragleave' | 'dragover' | 'drop', act?: (event: DragEvent) => void): void {
   document.addEventListener(type, event => {
@@ -244,7 +274,7 @@ onPageDrag('dragleave', ({ target }) => {
 onPageDrag('dragover');
 onPageDrag('drop', ({ dataTransfer }) => {
   showDropOverlay([]);
-  if (dataTransfer?.files.length) handleFiles(dataTransfer.files);
+  if (dataTransfer?.files.length) handleDrop(dataTransfer);
 });
 document.addEventListener('pointermove', endUnheardDrag, true);
 document.addEventListener('keydown', endUnheardDrag, true);
