@@ -21,7 +21,7 @@ test('every control changes its setting; undo, redo and a reload know it', async
     const state = () => JSON.stringify(captureFxConsoleState());
     const faults: string[] = [];
     for (const { element, title, history } of fxConsoleRegistry) {
-      // One never turns on, one only opens a panel; the last two belong to the full-desktop mode, which undo leaves alone.
+      // One never turns on, one only opens a panel; two belong to the full-desktop mode, which undo leaves alone.
       const apart = ['浮空粒子层', '频谱面板', '24 30 60', '壁纸透明度'];
       if (!history || apart.includes(title)) continue;
       const before = state();

@@ -51,12 +51,13 @@ function makePresser() {
       : /tab|mode|provider|head/.test(kindOf(element))
         ? 1
         : 0;
+  // One switch loads a model from far away.
   const nextTarget = () =>
     [...document.querySelectorAll<HTMLElement>('button, [role=button], [role=tab], [onclick], input, select')]
       .filter(
         element =>
           !pressed.has(kindOf(element)) &&
-          !element.matches(':disabled') &&
+          !element.matches(':disabled, #t-aidepth') &&
           element.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
       )
       .sort((a, b) => rankOf(a) - rankOf(b))[0];

@@ -210,7 +210,7 @@ const FX_CONSOLE_LAYOUT: { key: string; groups: FxConsoleGroup[] }[] = [
         open: true,
         items: [
           fxConsoleSlider('fx-intensity', '节奏 反应 力度 intensity'),
-          fxConsoleSlider('fx-depth', '立体感 纵深 depth'),
+          fxConsoleSlider('fx-depth', '立体感 纵深 depth AI 封面景深'),
           fxConsoleSlider('fx-coverres', '分辨率 粒子数量 密度 resolution'),
           fxConsoleSlider('fx-cineshake', '镜头晃动 震动 运镜 shake'),
           fxConsoleItem('t-cinema', '电影镜头开关', '自动运镜 镜头跟拍 cinema'),
