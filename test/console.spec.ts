@@ -341,13 +341,19 @@ test('the defaults come back, but for the choice of shelf', async ({ page }) => 
     fx.memorySystemIntervalMin = 90;
     applyUserFxArchive(0);
     fx.memorySystemIntervalMin = 90;
+    // The scene follows at once.
+    fx.backCover = shelfPinnedOpen = aiDepthShown = true;
+    createBackCoverLayer();
+    setCoverDepthCache('estimated', new ImageData(1, 1), false);
     resetFx();
+    const scene = [backCoverGroup, shelfPinnedOpen, Object.keys(coverDepthCache)];
     const { shelf, shelfCameraMode, shelfAngleY, speed, desktopLyrics, preset } = readSavedLyricLayout();
-    return { seen, intervals, shelf, shelfCameraMode, shelfAngleY, speed, desktopLyrics, preset };
+    return { seen, intervals, scene, shelf, shelfCameraMode, shelfAngleY, speed, desktopLyrics, preset };
   });
   expect(left).toEqual({
     seen: [[7, 0]],
     intervals: [30, 30],
+    scene: [null, false, []],
     shelf: 'stage',
     shelfCameraMode: 'static',
     shelfAngleY: -15,

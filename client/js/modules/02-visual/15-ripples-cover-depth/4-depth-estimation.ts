@@ -13,6 +13,8 @@ type DepthMap = CanvasImageSource | { toCanvas(): HTMLCanvasElement };
 
 /** Each failing cover would say it again: it's said once, and again when the user switches the model on. */
 var aiDepthFailureTold = false;
+/** A cover has got its depth from the model since that was last switched on. */
+var aiDepthShown = false;
 
 /** `token` is the value of `coverProcessToken` under which the cover was applied. */
 function queueAIDepthForCover(
@@ -40,16 +42,25 @@ function queueAIDepthForCover(
     setTextureImage(coverEdgeTex, mergeAIDepthIntoEdgeTexture(map, depth));
     setCoverDepthState(1, 1, 360);
     setCoverDepthCache(cacheKey, map, true);
+    aiDepthShown = true;
     showToast('AI 深度已后台增强');
   };
   scheduleVisualApply(run, force ? 240 : 1800, force ? 1200 : 3000);
 }
 
-/** For when the user switches the model on: earlier failures no longer count. */
-function estimateShownCoverDepth() {
-  aiDepthFailUntil = 0;
-  aiDepthFailureTold = false;
-  queueAIDepthForCurrentCover(true);
+/** For when the user switches the model on or off: earlier failures no longer count, and neither does what it made. */
+function applyAIDepthSetting() {
+  if (fx.aiDepth) {
+    aiDepthFailUntil = 0;
+    aiDepthFailureTold = false;
+    queueAIDepthForCurrentCover(true);
+  } else if (aiDepthShown) {
+    aiDepthShown = false;
+    // The maps can't be told apart any more.
+    coverDepthCache = Object.create(null);
+    coverDepthCacheKeys = [];
+    scheduleCoverResolutionReload();
+  }
 }
 
 function queueAIDepthForCurrentCover(force?: boolean) {

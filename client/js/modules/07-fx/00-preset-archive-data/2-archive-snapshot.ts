@@ -200,12 +200,7 @@ function applyFxArchiveSnapshot(snapshot: unknown): boolean {
   applyVisualRotationArchiveState(data);
   applyCoverParticleResolution(fx.coverResolution, { reload: true });
 
-  if (fx.floatLayer) createFloatLayer();
-  else destroyFloatLayer();
-  setParticleLyricsSilently(fx.particleLyrics);
-  if (fx.backCover) createBackCoverLayer();
-  else destroyBackCoverLayer();
-  if (fx.aiDepth) estimateShownCoverDepth();
+  applyFxSceneParts();
   setShelfMode(fx.shelf);
   if (fx.shelf === 'side') setShelfPinnedOpen(fx.shelfPinnedOpen, true, false);
   shelfManager?.rebuild?.(true);
@@ -221,6 +216,16 @@ function applyFxArchiveSnapshot(snapshot: unknown): boolean {
   applyRendererPowerMode();
   saveLyricLayout({ user: true, reason: 'archiveApply' });
   return true;
+}
+
+/** For whoever replaces all settings at once: makes or removes what exists only while its setting is on. */
+function applyFxSceneParts(): void {
+  if (fx.floatLayer) createFloatLayer();
+  else destroyFloatLayer();
+  setParticleLyricsSilently(fx.particleLyrics);
+  if (fx.backCover) createBackCoverLayer();
+  else destroyBackCoverLayer();
+  applyAIDepthSetting();
 }
 
 /** Takes the view of a normalised snapshot, if it holds one. */

@@ -29,7 +29,7 @@ const FX_SWITCHES: Partial<Record<FxSwitchKey, FxSwitch>> = {
   cinema: { notices: ['已开启电影镜头', '已关闭电影镜头'] },
   bloom: { notices: ['溢光已开启', '溢光已关闭'] },
   edge: { notices: ['已开启轮廓高亮', '已关闭轮廓高亮'] },
-  aiDepth: { apply: on => void (on && estimateShownCoverDepth()) },
+  aiDepth: { apply: () => applyAIDepthSetting() },
   floatLayer: { apply: on => (on ? createFloatLayer() : destroyFloatLayer()) },
   desktopLyrics: { notices: ['桌面歌词已开启', '桌面歌词已关闭'], apply: () => applyDesktopLyricsState(true) },
   desktopLyricsClickThrough: {

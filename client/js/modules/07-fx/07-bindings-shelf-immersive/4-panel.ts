@@ -189,8 +189,8 @@ function resetFx(): void {
   applyRendererPowerMode();
   setStageLyricPalette(stageLyrics.coverPalette || stageLyrics.palette);
   setPreset(fxDefaults.preset, { silent: true, preserveCamera: true, skipTransition: true });
-  if (fx.floatLayer) createFloatLayer();
-  else destroyFloatLayer();
+  applyFxSceneParts();
+  if (shelfPinnedOpen) setShelfPinnedOpen(false, true, false);
   shelfManager?.rebuild?.(true);
   shelfManager?.refreshTheme?.();
   saveLyricLayout({ user: true, reason: 'resetFx' });
