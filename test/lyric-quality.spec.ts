@@ -191,3 +191,35 @@ test('the scroll follows its line: pages jump far, the whole song never does', a
   });
   expect(seen.lit).toEqual(['第7句']);
 });
+
+test('a jump to far lines, too, sends one texture a frame to the graphics card', async ({ page }) => {
+  const { most, shown } = await page.evaluate(() => {
+    applyLyricsState(lyricsLines.slice(0, 12), false, 'lrc-line', [], 'tlyric');
+    const mesh = buildLyricMesh(buildStageLyricDisplayPayload(1));
+    const { lyric } = mesh.userData;
+    lyric.trackPersistent = true;
+    const textureOf = (plane: LyricPlane) => lyricShaderValues(plane.material)!.uMap.value as THREE.Texture;
+    const planesOf = (rows: LyricRowLayer[]) =>
+      rows.flatMap(row => [row.mesh, row.readability, row.glow]).filter(plane => !!plane);
+    let most = 0;
+    const run = (frames: number) => {
+      for (; frames > 0; frames--) {
+        const waiting = planesOf(lyric.rowLayers)
+          .map(textureOf)
+          .filter(texture => !renderer.properties.has(texture));
+        runFrame([mesh]);
+        // The picture has whatever is visible in it sent.
+        const drawn = planesOf(lyric.rowLayers.filter(row => row.renderWindowActive)).filter(plane => plane.visible);
+        for (const plane of drawn) renderer.initTexture(textureOf(plane));
+        most = Math.max(most, waiting.filter(texture => renderer.properties.has(texture)).length);
+      }
+    };
+    run(80);
+    lyric.trackTargetLineIndex = 9;
+    lyric.trackTargetVirtualIndex = lyricPrimaryVirtualIndex(9);
+    run(30);
+    return { most, shown: lyric.rowLayers.filter(row => row.mesh.visible && row.isPrimary).map(row => row.lineIndex) };
+  });
+  expect(most).toBe(1);
+  expect(shown).toEqual([8, 9, 10]);
+});

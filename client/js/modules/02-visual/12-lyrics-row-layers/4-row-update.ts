@@ -135,6 +135,8 @@ var lyricRowInTurn = {
 var lyricRowQualityCandidates: LyricQualityCandidate[] = [];
 /** The best of the layers that were never shown so far. */
 var lyricReveal = { row: null as LyricRowLayer | null, part: 'text' as LyricRowLayerPart, priority: Infinity };
+/** Layers of far lines that had their turn, but whose textures wait until their line is next. */
+var lyricPlanesToSend = new WeakSet<LyricPlane>();
 
 // ---- One upload a frame ----
 
@@ -424,12 +426,13 @@ function showLyricRowLayers(data: LyricMeshData, row: LyricRowLayer, index: numb
   const since = now - (row.renderRevealAt || now);
 
   state.textMayShow = row.renderWindowActive && (awaitsTexts || since >= 0);
-  row.mesh.visible = state.textMayShow && row.renderLineUploaded;
-  if (state.isBesideWindow) {
-    const isSent = row.renderLineUploaded && renderer.properties.has(lyricQualityCurrentMap(row));
-    if (!isSent) offerLyricReveal(row, 'text', 80 + Math.abs(Math.round(state.line! - shownLine)) + later);
-  } else if (!row.renderLineUploaded) {
+  const textIsSent = row.renderLineUploaded && !lyricPlanesToSend.has(row.mesh);
+  row.mesh.visible = state.textMayShow && textIsSent;
+  if (!textIsSent) {
     if (state.textMayShow) offerLyricReveal(row, 'text', rank);
+    else if (state.isBesideWindow) {
+      offerLyricReveal(row, 'text', 80 + Math.abs(Math.round(state.line! - shownLine)) + later);
+    }
   } else if (row.renderWindowActive && lyricRowHasUnshownQuality(row)) {
     const priority = 50 + forLyricRow(0, 1, near);
     if (lyricQualityState.deferFinalize) registerLyricQualityCommitCandidate(data, row, qualityRoot + priority);
@@ -439,14 +442,16 @@ function showLyricRowLayers(data: LyricMeshData, row: LyricRowLayer, index: numb
   const effectsMayShow = state.textMayShow && !awaitsTexts;
   state.readabilityMayShow = effectsMayShow && readability > 0.001 && since >= LYRIC_READABILITY_DELAY;
   if (row.readability) {
-    row.readability.visible = state.readabilityMayShow && row.renderReadabilityUploaded;
-    if (state.readabilityMayShow && !row.renderReadabilityUploaded) offerLyricReveal(row, 'readability', 100 + rank);
+    const isSent = row.renderReadabilityUploaded && !lyricPlanesToSend.has(row.readability);
+    row.readability.visible = state.readabilityMayShow && isSent;
+    if (state.readabilityMayShow && !isSent) offerLyricReveal(row, 'readability', 100 + rank);
   }
   const isGlowing = rowGlow > 0.001 || rowGlowBeat > 0.001 || getLyricTextureMaterialOpacity(row.glowMat) > 0.004;
   state.glowMayShow = effectsMayShow && isGlowing && since >= LYRIC_GLOW_DELAY;
   if (row.glow) {
-    row.glow.visible = state.glowMayShow && row.renderGlowUploaded;
-    if (state.glowMayShow && !row.renderGlowUploaded) offerLyricReveal(row, 'glow', 200 + rank);
+    const isSent = row.renderGlowUploaded && !lyricPlanesToSend.has(row.glow);
+    row.glow.visible = state.glowMayShow && isSent;
+    if (state.glowMayShow && !isSent) offerLyricReveal(row, 'glow', 200 + rank);
   }
 
   // Ahead of time: what the line will need that waits for its rows, then the whole song in its order.
@@ -459,11 +464,14 @@ function showLyricRowLayers(data: LyricMeshData, row: LyricRowLayer, index: numb
   }
 }
 
-/** The row's first layer that was never shown. */
+/** The row's first layer that was never shown, or that still waits for its texture to be sent. */
 function offerNextLyricReveal(row: LyricRowLayer, priority: number): void {
-  if (!row.renderLineUploaded) offerLyricReveal(row, 'text', priority);
-  else if (row.readability && !row.renderReadabilityUploaded) offerLyricReveal(row, 'readability', priority + 100);
-  else if (row.glow && !row.renderGlowUploaded) offerLyricReveal(row, 'glow', priority + 200);
+  const { mesh, readability, glow } = row;
+  const waits = (plane: LyricPlane) => priority < LYRIC_FAR_PRIORITY && lyricPlanesToSend.has(plane);
+  if (!row.renderLineUploaded || waits(mesh)) offerLyricReveal(row, 'text', priority);
+  else if (readability && (!row.renderReadabilityUploaded || waits(readability))) {
+    offerLyricReveal(row, 'readability', priority + 100);
+  } else if (glow && (!row.renderGlowUploaded || waits(glow))) offerLyricReveal(row, 'glow', priority + 200);
 }
 
 function offerLyricReveal(row: LyricRowLayer, part: LyricRowLayerPart, priority: number): void {
@@ -495,7 +503,12 @@ function revealLyricLayer(): void {
   plane.visible = true;
   // Planes outside the picture aren't drawn, so nearby textures are sent by hand. Those of a whole song would fill the
   // graphics card: they go when their line is next.
-  if (priority < LYRIC_FAR_PRIORITY) sendLyricPlane(plane);
+  if (priority >= LYRIC_FAR_PRIORITY) {
+    lyricPlanesToSend.add(plane);
+  } else {
+    lyricPlanesToSend.delete(plane);
+    sendLyricPlane(plane);
+  }
 }
 
 /** Sends what the plane shows ahead of the frame that first draws it. */
@@ -556,8 +569,8 @@ function moveLyricRowText(row: LyricRowLayer): void {
 
 function lightLyricRowText(row: LyricRowLayer): void {
   const { usesTrack, awaitsTexts, justCommitted, ease, shownProgress, glitchPulse } = lyricRowUpdate;
-  const { isActive, textMayShow } = lyricRowInTurn;
-  const isHidden = usesTrack && !(textMayShow && row.renderLineUploaded);
+  const { isActive } = lyricRowInTurn;
+  const isHidden = usesTrack && !row.mesh.visible;
   const target = isHidden ? 0 : lyricRowInTurn.opacity * lyricRowInTurn.depthFade;
   let opacity = getLyricTextureMaterialOpacity(row.mat);
   opacity += (target - opacity) * ease;
@@ -593,7 +606,7 @@ function moveLyricRowReadability(row: LyricRowLayer): void {
   plane.renderOrder = mesh.renderOrder - 0.04;
 
   setLyricTextureMaterialColor(mat, update.readabilityColor);
-  const isHidden = update.usesTrack && !(state.readabilityMayShow && row.renderReadabilityUploaded);
+  const isHidden = update.usesTrack && !plane.visible;
   const mix = row.isTranslation ? 0.46 + 0.18 * state.focus : state.isActive ? 0.74 : 0.52;
   const boost = 1 + update.adapt * forLyricRow(0.86, 0.62, 0.46);
   const target = isHidden ? 0 : state.opacity * update.readability * mix * boost * state.depthFade;
@@ -619,7 +632,7 @@ function moveLyricRowGlow(row: LyricRowLayer): void {
   const beat = update.rowGlowBeat;
   const other = row.isTranslation ? (0.3 + 0.06 * beat) * state.focus : 0;
   const strength = update.rowGlow * forLyricRow(1 + 0.46 * beat, 0.46 + 0.08 * beat, other) * (1 - 0.3 * update.adapt);
-  const isHidden = update.usesTrack && !(state.glowMayShow && row.renderGlowUploaded);
+  const isHidden = update.usesTrack && !plane.visible;
   const target = isHidden ? 0 : state.opacity * strength * state.depthFade;
   let opacity = getLyricTextureMaterialOpacity(mat);
   opacity += (target - opacity) * (target > opacity ? 0.2 : 0.34);
