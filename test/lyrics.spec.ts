@@ -291,10 +291,13 @@ test('stored lyrics of an earlier version are read, broken ones dropped', async 
 
 test('the lyrics move against the sound in tenths of a second', async ({ page }) => {
   await openWithQueue(page, [{ id: 1, name: 'One' }]);
+  // The desktop lyrics follow the same clock when the stage has none.
   await page.evaluate(() => {
+    setParticleLyricsSilently(false);
     document.getElementById('bottom-bar')!.className = 'visible';
-    document.getElementById('lyric-timing-control')!.focus();
+    document.getElementById('lyrics-toggle-btn')!.focus();
   });
+  await expect(page.locator('#lyric-timing-popover')).toBeVisible();
   const click = (text: string) =>
     page.evaluate(text => {
       const buttons = document.querySelectorAll<HTMLElement>('.lyric-timing-steps button');
