@@ -40,7 +40,6 @@ function applyUiAccentColor(): void {
     '--fc-accent': color,
     '--fc-accent-hov': color,
     '--fc-accent-rgb': rgb,
-    '--accent-ink': readableInkForHex(color),
     '--glass-border': `rgba(${rgb},.30)`,
     '--glass-shadow-focus': [
       '0 24px 72px rgba(0,0,0,.34)',
