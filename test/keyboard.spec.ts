@@ -51,6 +51,55 @@ test('Escape leaves the field first, then the dialog, and nothing behind it', as
   expect(await classes('playlist-panel')).toContain('show');
 });
 
+test('Escape closes what lies on top, and nothing below it', async ({ page }) => {
+  await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1', 'vorlane-diy-player-mode-v1': '1' } });
+  const faults = await page.evaluate(() => {
+    let isListOpen = false;
+    Object.assign(window, {
+      isShelfContentOpen: () => isListOpen,
+      safeShelfCloseContent: () => (isListOpen = false),
+    });
+    const shows = (id: string) => document.getElementById(id)!.matches('.show, .peek');
+    const isDialogOpen = (id: string) => shows(id) && !closingModals.has(document.getElementById(id)!);
+    const things = {
+      list: [() => (isListOpen = true), () => isListOpen],
+      'mini queue': [toggleMiniQueue, () => miniQueueOpen],
+      playlists: [() => togglePlaylistPanel(true), () => shows('playlist-panel')],
+      upload: [openUploadPanel, isUploadPanelOpen],
+      lab: [
+        () => {
+          toggleFxPanel(true);
+          openColorLabForPicker(document.querySelector<HTMLInputElement>('#ui-accent-picker'));
+        },
+        () => shows('color-lab-pop'),
+      ],
+      hotkeys: [openHotkeySettings, isHotkeyModalOpen],
+      update: [openUpdatePanel, () => isDialogOpen('update-modal')],
+      login: [showLoginModal, () => isDialogOpen('login-modal')],
+      tour: [() => startVisualGuide({ manual: true }), () => visualGuideActive],
+    } satisfies Record<string, [open: () => void, isOpen: () => boolean]>;
+    const pairs: [below: keyof typeof things, top: keyof typeof things][] = [
+      ['list', 'login'],
+      ['mini queue', 'login'],
+      ['hotkeys', 'login'],
+      ['upload', 'update'],
+      ['lab', 'update'],
+      ['playlists', 'upload'],
+      ['hotkeys', 'tour'],
+    ];
+    return pairs.filter(([below, top]) => {
+      for (const name of [below, top]) things[name][0]();
+      const states = () => [below, top].map(name => things[name][1]());
+      const press = () => {
+        document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true }));
+        return String(states());
+      };
+      return String([String(states()), press(), press()]) !== 'true,true,true,false,false,false';
+    });
+  });
+  expect(faults).toEqual([]);
+});
+
 test('Space presses what the keyboard has reached, and pauses after a click', async ({ page }) => {
   await playInView(page);
   const count = () => page.evaluate(() => (window as any).opened);

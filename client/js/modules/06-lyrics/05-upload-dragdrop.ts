@@ -292,5 +292,8 @@ document.addEventListener(
   true,
 );
 document.addEventListener('keydown', event => {
-  if (event.key === 'Escape') closeUploadPanel();
+  if (event.key !== 'Escape' || !isUploadPanelOpen() || layerOnTop()) return;
+  // The player's own Escape would go on to close what lies behind.
+  event.stopImmediatePropagation();
+  closeUploadPanel();
 });

@@ -16,13 +16,8 @@ var focusLeader: 'mouse' | 'tab' | 'remote' = 'tab';
 
 // ---- Where the focus can go ----
 
-/** The tour or the dialog on top: what lies behind it can't be used. */
-function tvFocusLayer(): HTMLElement | null {
-  return document.querySelector<HTMLElement>('#visual-guide.show') ?? openModalLayer();
-}
-
 function tvFocusCandidates(): HTMLElement[] {
-  const candidates = [...(tvFocusLayer() ?? document).querySelectorAll<HTMLElement>(TV_FOCUS_SELECTOR)].filter(
+  const candidates = [...(layerOnTop() ?? document).querySelectorAll<HTMLElement>(TV_FOCUS_SELECTOR)].filter(
     isTvFocusCandidate,
   );
   for (const element of candidates) {
@@ -68,7 +63,7 @@ function moveTvFocus(key: ArrowKey): boolean {
     if (score < least) [nearest, least] = [element, score];
   }
   // A dialog with a single button has the focus itself at first.
-  if (!nearest && !focused && tvFocusLayer()) nearest = current;
+  if (!nearest && !focused && layerOnTop()) nearest = current;
   if (!nearest) return false;
   focusLeader = 'remote';
   nearest.focus({ preventScroll: true });

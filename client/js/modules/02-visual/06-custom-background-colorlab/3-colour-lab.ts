@@ -338,11 +338,11 @@ function closeFloatingPanelsOnPressBeside(event: MouseEvent): void {
 }
 
 function closeFloatingPanelsOnEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape') return;
+  if (event.key !== 'Escape' || layerOnTop()) return;
   const open = document.querySelector(':is(#color-lab-pop, #cover-color-pop).show');
   if (!open) return;
   event.preventDefault();
-  event.stopPropagation();
+  event.stopImmediatePropagation();
   if (open.id === 'color-lab-pop') closeColorLab();
   else closeCoverColorPicker();
 }

@@ -480,7 +480,7 @@ function bindHomePlatformRecommendationControls(): void {
     if (event.target === mask) closeHomePlatformRecommendations();
   });
   document.addEventListener('keydown', event => {
-    if (event.key !== 'Escape' || openModalLayer() !== mask) return;
+    if (event.key !== 'Escape' || layerOnTop() !== mask) return;
     // The player's own Escape would go on to close what lies behind.
     event.preventDefault();
     event.stopImmediatePropagation();

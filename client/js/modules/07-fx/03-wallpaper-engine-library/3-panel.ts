@@ -434,7 +434,7 @@ function onWallpaperEngineRootClick({ target }: MouseEvent): void {
 
 /** The player's own Escape would go on to close the console, from which the library was opened. */
 function leaveWallpaperEngineLibraryByKey(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.isComposing || openModalLayer() !== wallpaperEngineModal()) return;
+  if (event.key !== 'Escape' || event.isComposing || layerOnTop() !== wallpaperEngineModal()) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   if (document.querySelector('#wallpaper-engine-details-drawer.show')) closeWallpaperEngineProjectDetails();

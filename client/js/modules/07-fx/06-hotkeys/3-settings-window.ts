@@ -153,7 +153,7 @@ function startHotkeyCapture(action: string, scope?: string): void {
 function takeHotkeyModalKey(event: KeyboardEvent): void {
   const capture = hotkeyCaptureState;
   const key = event.code || event.key;
-  if (!capture && !(key === 'Escape' && isHotkeyModalOpen())) return;
+  if (!capture && !(key === 'Escape' && layerOnTop()?.id === 'hotkey-modal')) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   if (!capture) {

@@ -153,6 +153,7 @@ function toggleFxPanel(force?: boolean): void {
     if (document.activeElement === document.body) panel.focus({ preventScroll: true });
     return;
   }
+  closeFxConsolePopovers();
   closeColorLab();
   closeCoverColorPicker();
   const wasOpen = panel.matches('.peek, .show');

@@ -175,7 +175,7 @@ function bindFxConsoleSearch(search: HTMLInputElement): void {
     'keydown',
     event => {
       const popover = document.querySelector('.fx-console-popover:not([hidden])');
-      if (event.key !== 'Escape' || !popover) return;
+      if (event.key !== 'Escape' || !popover || layerOnTop()) return;
       // The console itself stays open. In its own field, the search ends as well.
       if (event.target !== search) event.stopPropagation();
       if (popover.contains(document.activeElement)) search.focus();

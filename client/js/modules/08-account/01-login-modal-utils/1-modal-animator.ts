@@ -112,8 +112,13 @@ function openModalLayer(): HTMLElement | null {
   return prompt ?? masks.findLast(mask => !closingModals.has(mask) && mask.checkVisibility()) ?? null;
 }
 
+/** The tour or the dialog on top: what lies behind it can't be used, and Escape isn't meant for it. */
+function layerOnTop(): HTMLElement | null {
+  return document.querySelector<HTMLElement>('#visual-guide.show') ?? openModalLayer();
+}
+
 function keepTabInModal(event: KeyboardEvent): void {
-  const layer = event.key === 'Tab' && tvFocusLayer();
+  const layer = event.key === 'Tab' && layerOnTop();
   if (!layer) return;
   const controls = [
     ...layer.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea, [tabindex]'),
@@ -135,14 +140,14 @@ function leaveFieldInModal(event: KeyboardEvent): void {
   if (layer?.contains(event.target as Node)) layer.querySelector<HTMLElement>('.modal')?.focus({ preventScroll: true });
 }
 
-/** Closes the dialog on top, as its "cancel" would. The login dialog counts only over another: alone, it goes with all. */
+/** Closes the dialog on top, as its "cancel" would. The login dialog goes with the panels where nothing else is open. */
 function cancelModalOnTop(): boolean {
-  const openCount = document.querySelectorAll('.modal-mask.show').length;
+  const isLast = document.querySelectorAll('.modal-mask.show').length < 2 && !miniQueueOpen && !isShelfContentOpen();
   const cancels: Record<string, (() => void) | false> = {
     'local-beat-modal': localBeatAnalysis.active ? cancelLocalBeatAnalysis : closeLocalBeatModal,
     'custom-lyric-modal': closeCustomLyricModal,
     'track-detail-modal': closeTrackDetailModal,
-    'login-modal': openCount > 1 && closeLoginModal,
+    'login-modal': !isLast && closeLoginModal,
     'collect-modal': closeCollectModal,
     'cover-crop-modal': closeCoverCropModal,
     'background-crop-modal': cancelCustomBackgroundCropModal,
