@@ -29,6 +29,6 @@ export function moodRules(server: FastifyInstance) {
     if (mood === 'slow') await wait(lateness);
     if (mood !== 'failing') return;
     reply.hijack();
-    request.raw.destroy();
+    request.raw.socket.destroy();
   });
 }
