@@ -44,6 +44,12 @@ async function apiJson(url: string, opts: ApiRequestOptions = {}): Promise<any> 
   }
 }
 
+/** Why a request has failed, in the user's words where the browser has only its own. */
+function requestErrorText(error: unknown, unreachable = '连不上服务，请检查网络后重试'): string {
+  const message = (error as Error | undefined)?.message ?? '';
+  return /^(Failed to fetch|Network )/.test(message) ? unreachable : message;
+}
+
 /** A value in an address. Names that were cut through an emoji would make `encodeURIComponent` fail. */
 function urlPart(value: unknown): string {
   return encodeURIComponent(String(value ?? '').toWellFormed());

@@ -297,7 +297,7 @@ async function toggleLikeSong(song?: Song | null) {
     showToast(next ? '已加入红心喜欢' : '已取消红心');
   } catch (error) {
     likedSongMap[key] = !next;
-    showToast(likeFailureMessage((error as Error).message, adapter.label));
+    showToast(likeFailureMessage(requestErrorText(error), adapter.label));
   } finally {
     delete likeBusyMap[key];
     refreshLikeControls('like-toggle-final');

@@ -141,7 +141,7 @@ async function addCollectTargetToPlaylist(pid?: string | number) {
       console.warn(`${provider} collect submitted but verify did not find song yet:`, pid, id);
     }, 900);
   } catch (error) {
-    showToast((error as Error).message || '收藏失败');
+    showToast(requestErrorText(error) || '收藏失败');
   } finally {
     collectBusy = false;
     setCollectBusyPid(pid, false);

@@ -42,11 +42,8 @@ function loginRefusalText(reply: any, fallback: string): string {
   return reply?.message || reply?.error || fallback;
 }
 
-/** What went wrong, in the user's words where the browser has only its own. */
 function loginErrorText(error: unknown, fallback: string): string {
-  const message = (error as Error | undefined)?.message;
-  if (/^(Failed to fetch|Network )/.test(message ?? '')) return '连不上登录服务，请检查网络后重试';
-  return message || fallback;
+  return requestErrorText(error, '连不上登录服务，请检查网络后重试') || fallback;
 }
 
 // ---- Drawing ----
