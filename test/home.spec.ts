@@ -42,8 +42,11 @@ test('each thing on the home screen plays, opens or resumes what it says', async
   await page.locator('[data-home-tone="mix"]').click();
   await expect.poll(() => now(page)).toEqual({ home: false, playing: true, queue: songs.length, name: songs[0] });
 
-  // Back home while it plays: the next one waits there.
+  // Back home while it plays: the next one waits there, and no big words stand behind the cards.
+  const lyricsShow = () => page.evaluate(() => !!stageLyrics.group?.visible);
+  await expect.poll(lyricsShow).toBe(true);
   await home.click();
+  await expect.poll(lyricsShow).toBe(false);
   await expect(page.locator('#home-next-title')).toHaveText(songs[1]!);
   await page.locator('#home-next-card').click();
   await expect.poll(() => now(page)).toEqual({ home: false, playing: true, queue: songs.length, name: songs[1] });

@@ -265,6 +265,9 @@ test('signs out everywhere, whatever a service says, and lets nothing of the acc
   ]);
   await expect(page.locator('#user-btn')).toHaveText('登录');
   await expect(page.locator('#pl-list')).toHaveText('登录后显示个人歌单');
+  await page.evaluate(() => showLoginModal());
+  await expect(page.getByRole('dialog', { name: '账号与登录接入' })).toBeVisible();
+  await expect(page.locator('#login-reset-all-btn')).toBeHidden();
 
   // The next check finds what the user knows already; a service out of reach may still hold its session.
   replies['/api/qq/login/status'] = { loggedIn: false };

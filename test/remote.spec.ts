@@ -33,7 +33,10 @@ test('a remote reaches everything on the home screen, in the console and in a di
   await expect(page.locator('#fx-console-search')).toBeInViewport({ ratio: 1 });
   // It covers a part of the home screen.
   expect(await missed(page, '#fx-panel')).toEqual([]);
-  await page.evaluate(() => openAnimatedModal(document.getElementById('collect-modal')));
+  await page.evaluate(() => {
+    document.getElementById('hotkey-settings-btn')!.focus(); // it gets the focus back, and has no use for Back
+    openAnimatedModal(document.getElementById('collect-modal'));
+  });
   await expect(page.locator('#collect-new-name')).toBeVisible();
   expect(await missed(page)).toEqual([]);
 
