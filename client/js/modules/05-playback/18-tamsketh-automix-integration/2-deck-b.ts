@@ -32,9 +32,12 @@ const TAMSKETH_USUAL_FADE_MS = 1400;
 const TAMSKETH_HEADROOM = 0.1;
 const TAMSKETH_BEATMIX_HEADROOM = 0.16;
 
-/** Deck B gets in step by its speed, which nobody hears while it's this quiet. Further off, it's left as it is. */
+/** So far into the fade, nobody hears yet how deck B gets in step. */
 const TAMSKETH_QUIET_PROGRESS = 0.2;
-const TAMSKETH_FARTHEST_STEP_SECONDS = 0.5;
+/** Deck B gets in step by its speed, and from further off than this by a seek. */
+const TAMSKETH_FARTHEST_STEP_SECONDS = 0.2;
+/** A heard deck B that is as close as this is left alone. */
+const TAMSKETH_HEARD_STEP_SECONDS = 0.03;
 /** A stream that has run dry for so long counts as ended. */
 const TAMSKETH_STALL_MS = 600;
 
@@ -43,6 +46,9 @@ var tamskethAutoMixPreparedAudio: HTMLAudioElement | null = null;
 /** Raised by every transition and every reset. */
 var tamskethTransitionGeneration = 0;
 var tamskethDelayWaiters: TamskethDelayWaiter[] = [];
+/** What a seek of deck B takes, as the last one has shown, and the deck that will show it next. */
+var tamskethSeekSeconds = 0;
+var tamskethSoughtDeck: HTMLMediaElement | null = null;
 /** Raised by every start and every end of a crossfade. */
 var tamskethMediaFadeSerial = 0;
 var tamskethMediaFadeFrame = 0;
@@ -221,12 +227,13 @@ function isTamskethPairQueued({ fromKey, toKey, currentIndex, nextIndex }: Pendi
   );
 }
 
-/** False when the transition is off, or the song ends or hangs before it gets there. */
+/** False when the transition is off, or the song ends or hangs before it gets there. `onStep` is called while it waits. */
 async function tamskethWaitForMediaTime(
   media: HTMLMediaElement,
   seconds: number,
   pending: PendingTransition,
   context: AutoMixTransitionContext,
+  onStep?: () => void,
 ): Promise<boolean> {
   const target = Math.max(0, Number(seconds) || 0);
   const missing = () => target - media.currentTime - 0.012;
@@ -234,6 +241,7 @@ async function tamskethWaitForMediaTime(
   while (missing() > 0) {
     if (media.ended || performance.now() >= deadline || !tamskethTransitionStillCurrent(pending, context)) return false;
     if (!(await tamskethDelay(TAMSKETH_WAIT_STEP_MS, context.generation))) return false;
+    onStep?.();
   }
   return tamskethTransitionStillCurrent(pending, context);
 }
@@ -257,12 +265,15 @@ async function runTamskethTimeline(
   clearTamskethTimelineTimers();
   const outgoing = context.outgoingMedia;
   pending.fadeStartA = tamskethFadeStart(pending, execution);
-  if (!(await tamskethWaitForMediaTime(outgoing, pending.fadeStartA, pending, context))) return false;
-  if (media.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return false;
-
   if (!Number.isFinite(pending.bFadeStart)) pending.bFadeStart = execution.bStart;
   const entry = Math.max(0, pending.bFadeStart);
-  if (Math.abs(media.currentTime - entry) > 0.04) tamskethSetMediaTime(media, entry);
+  const behind = () => entry + outgoing.currentTime - pending.fadeStartA - media.currentTime;
+  // Nobody hears deck B yet, so it can be in step by the time that it's heard, however long a seek takes.
+  const warmUp = () => keepTamskethDeckInStep(media, behind(), true);
+  if (!(await tamskethWaitForMediaTime(outgoing, pending.fadeStartA, pending, context, warmUp))) return false;
+  if (media.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return false;
+  const isInStep = media.seeking || Math.abs(behind()) <= 0.04;
+  if (!isInStep && Math.abs(media.currentTime - entry) > 0.04) tamskethSetMediaTime(media, entry);
   const { fadeDurationMs } = execution;
   const plannedMs = fadeDurationMs || pending.fadeSec * 1000 || TAMSKETH_USUAL_FADE_MS;
   // A song that ends in the middle of the fade would end with a jump.
@@ -312,7 +323,7 @@ function tamskethRunEqualPowerCrossfade(
       const hasEnded = hasOutgoingRunDry() || outgoing.duration - outgoing.currentTime <= 0.025;
       const progress = hasEnded ? 1 : clamp01((position * 1000) / duration);
       const behind = pending.bFadeStart + position - media.currentTime;
-      keepTamskethDeckInStep(media, progress < TAMSKETH_QUIET_PROGRESS ? behind : 0);
+      keepTamskethDeckInStep(media, behind, progress < TAMSKETH_QUIET_PROGRESS);
 
       const eased = progress * progress * (3 - 2 * progress);
       const angle = (eased * Math.PI) / 2;
@@ -344,10 +355,25 @@ function watchTamskethStream(media: HTMLMediaElement): () => boolean {
   };
 }
 
-/** A seek takes deck B some time, which it makes up for in steps of five percent. */
-function keepTamskethDeckInStep(media: HTMLMediaElement, behindSeconds: number): void {
-  const isNear = Math.abs(behindSeconds) < TAMSKETH_FARTHEST_STEP_SECONDS && !media.seeking;
-  const rate = isNear ? 1 + Math.round(clampRange(behindSeconds * 60, -5, 5)) / 20 : 1;
+/**
+ * Called again and again, brings deck B to its place beside deck A: by its speed, a heard deck by no more than nobody
+ * notices, or, while it's unheard, by a seek to where it belongs when the seek is over.
+ */
+function keepTamskethDeckInStep(media: HTMLMediaElement, behindSeconds: number, isUnheard: boolean): void {
+  if (media.seeking || !(media.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA)) return;
+  if (media === tamskethSoughtDeck) {
+    tamskethSeekSeconds = Math.max(0, tamskethSeekSeconds + behindSeconds);
+    tamskethSoughtDeck = null;
+  }
+  const distance = Math.abs(behindSeconds);
+  const place = media.currentTime + behindSeconds + tamskethSeekSeconds;
+  if (isUnheard && distance > TAMSKETH_FARTHEST_STEP_SECONDS && place >= 0) {
+    tamskethSoughtDeck = media;
+    tamskethSetMediaTime(media, place);
+    return;
+  }
+  const fastest = isUnheard ? 5 : distance > TAMSKETH_HEARD_STEP_SECONDS ? 1 : 0;
+  const rate = 1 + Math.round(clampRange(behindSeconds * 60, -fastest, fastest)) / 20;
   if (media.playbackRate !== rate) media.playbackRate = rate;
 }
 
