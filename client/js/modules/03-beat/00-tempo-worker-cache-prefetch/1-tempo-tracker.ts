@@ -70,9 +70,7 @@ async function mixToMono(buffer: AudioBuffer, superseded: () => boolean): Promis
   const mix = (from: number, to: number) => {
     for (const channel of channels) addScaled(mono, channel, share, from, to);
   };
-  // Short ones: the tracker takes longest of all, and can't begin before.
-  const rest = () => yieldToIdle(10);
-  return (await workInSlices(length, 3 * sampleRate, () => !superseded(), mix, rest)) ? mono : null;
+  return (await workInSlices(length, sampleRate, () => !superseded(), mix)) ? mono : null;
 }
 
 /** Apart from the waits around it: a loop that an await has broken off starts again in slow code. */

@@ -28,33 +28,43 @@ const BEAT_BAND_FILTERS = [
   [1800, 9000],
 ];
 
-/** So long a step of the analysis may hold up the page, in milliseconds; the second where frames take long anyway. */
-const BEAT_ANALYSIS_STEP_MS = 8;
-const BEAT_ANALYSIS_LONGEST_STEP_MS = 30;
+/** Where frames leave no time over, a step of the analysis comes so often all the same. */
+const BEAT_ANALYSIS_WAIT_MS = 60;
 
 /**
- * Does `work` piece by piece, from the first item to before the last, and leaves room for the player in between. False
- * when no longer wanted.
+ * Does `work` piece by piece, from the first item to before the last, in the time between frames. False when no longer
+ * wanted.
  */
 async function workInSlices(
   end: number,
   size: number,
   wanted: () => boolean,
   work: (from: number, to: number) => void,
-  rest = yieldToPaint,
 ): Promise<boolean> {
-  let stepMs = BEAT_ANALYSIS_STEP_MS;
-  let stepStart = performance.now();
+  let stepEnd = 0;
   for (let from = 0; from < end; from += size) {
+    if (performance.now() >= stepEnd) {
+      const spareMs = await waitForSpareTime();
+      if (!wanted()) return false;
+      stepEnd = performance.now() + clampRange(spareMs, 2, 30);
+    }
     work(from, Math.min(end, from + size));
-    const now = performance.now();
-    if (now - stepStart < stepMs) continue;
-    await rest();
-    if (!wanted()) return false;
-    stepStart = performance.now();
-    stepMs = clampRange((stepStart - now) / 8, BEAT_ANALYSIS_STEP_MS, BEAT_ANALYSIS_LONGEST_STEP_MS);
   }
   return true;
+}
+
+/** Gives the milliseconds that are there until the next frame; where there are none, an eighth of those waited. */
+async function waitForSpareTime(): Promise<number> {
+  if (isHiddenForBackgroundOptimization() || !hasIdleCallbacks()) {
+    await yieldToPaint();
+    return 8;
+  }
+  const start = performance.now();
+  return new Promise(resolve => {
+    const take = (idle: IdleDeadline) =>
+      resolve(idle.didTimeout ? (performance.now() - start) / 8 : idle.timeRemaining());
+    requestIdleCallback(take, { timeout: BEAT_ANALYSIS_WAIT_MS });
+  });
 }
 
 /** Null when superseded, or when a band can't be rendered. */
@@ -66,13 +76,13 @@ async function measureBeatBands(
   const frameSize = Math.floor(track.sampleRate * 0.01);
   const frames = Math.floor(track.length / frameSize);
   const wanted = () => !superseded();
-  const renders = BEAT_BAND_FILTERS.map(([highpass, lowpass]) =>
-    renderBeatBand(track, highpass, lowpass).catch(error => console.warn('[BeatAnalysis]', error)),
-  );
+  const render = ([highpass, lowpass]: number[]) =>
+    renderBeatBand(track, highpass, lowpass).catch(error => console.warn('[BeatAnalysis]', error));
+  // The playing track's are rendered side by side. A next one has time, and leaves the processor to the picture.
+  const renders = options.prefetch ? [] : BEAT_BAND_FILTERS.map(render);
   const bands: BeatBand[] = [];
-  // Each as soon as it's there: the others are still being rendered.
-  for (const render of renders) {
-    const sound = await render;
+  for (const [i, filters] of BEAT_BAND_FILTERS.entries()) {
+    const sound = await (renders[i] ?? render(filters));
     await yieldToIdle(beatAnalysisYieldMs(options, 110, 620));
     if (!sound || !wanted()) return null;
     const levels = new Float32Array(frames);
