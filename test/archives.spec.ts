@@ -222,7 +222,7 @@ test('dropped files are archives here, not music', async ({ page }) => {
     for (const type of ['dragenter', 'dragover', 'drop']) {
       area.firstElementChild!.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
     }
-    while (notices.length < 3) await new Promise(resolve => setTimeout(resolve, 5));
+    await until(() => notices.length === 3);
     return [notices.sort(), document.querySelectorAll('.dragover, #drop-overlay.show').length];
   });
   expect(notices).toEqual([['导入失败，文件不是有效的用户存档', '已导入 月', '请导入 JSON 用户存档'], 0]);

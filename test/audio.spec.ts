@@ -28,7 +28,7 @@ test('a press sounds at once, pauses after a fade, and the analysers hear it', a
     const paused = audio!.paused && !playing && currentAudioOutputGain() < 0.001;
     const position = audio!.currentTime;
     togglePlay();
-    while (audio!.currentTime <= position) await new Promise(done => setTimeout(done, 4));
+    await until(() => audio!.currentTime > position);
     return { paused, resumedAt: currentAudioOutputGain() }; // no fade delays a press
   });
   expect(pressed).toEqual({ paused: true, resumedAt: 1 });

@@ -10,7 +10,7 @@ async function playAlbum(page: Page, first: Uint8Array, secondsLeft: number) {
     playQueue = [1, 2].map(id => ({ id, name: `Track ${id}`, artist: 'Ada', albumId: 7 }));
     setAlbumGaplessPlaybackContext(true, { albumKey: 'netease:7' });
     await playQueueAt(0, { manual: true });
-    while (!albumGaplessState.preload) await new Promise(done => setTimeout(done, 20));
+    await until(() => albumGaplessState.preload);
     audio!.currentTime = audio!.duration - secondsLeft;
   }, secondsLeft);
   return asked;
@@ -23,19 +23,22 @@ test('the next track takes over without a gap and without a second request', asy
   const join = await page.evaluate(async () => {
     const outgoing = audio!;
     const { media: incoming } = albumGaplessState.preload!;
-    const sleep = () => new Promise(done => setTimeout(done, 5));
     // The fade goes on when it's told to, and the end of the track waits for it.
     let now = performance.now();
     let step = () => {};
     const { setInterval } = window;
-    window.setInterval = ((run: () => void) => ((step = run), 0)) as typeof setInterval;
+    window.setInterval = ((run: () => void, ms: number) => {
+      if (ms !== ALBUM_GAPLESS_GAIN_STEP_MS) return setInterval(run, ms);
+      step = run;
+      return 0;
+    }) as typeof setInterval;
     performance.now = () => now;
     outgoing.playbackRate = 0.1;
     outgoing.currentTime = outgoing.duration - 0.5;
-    while (!albumGaplessState.preload?.mixStarted) await sleep();
+    await until(() => albumGaplessState.preload?.mixStarted);
     let quietest = 1;
     let together = false;
-    for (let elapsed = 0; albumGaplessState.preload!.fadeResolve; elapsed += 20) {
+    for (let elapsed = 0; elapsed < 2000 && albumGaplessState.preload!.fadeResolve; elapsed += 20) {
       now += 20;
       step();
       const [out, into] = [currentAudioOutputGain(), incoming.muted ? 0 : incoming.volume];
@@ -44,7 +47,7 @@ test('the next track takes over without a gap and without a second request', asy
     }
     window.setInterval = setInterval;
     Reflect.deleteProperty(performance, 'now');
-    while (currentIdx === 0 || albumGaplessState.handoff) await sleep();
+    await until(() => currentIdx && !albumGaplessState.handoff);
     return { quietest, together, adopted: audio === incoming, playing };
   });
   expect(join).toMatchObject({ together: true, adopted: true, playing: true });
@@ -80,14 +83,8 @@ test('silence at the end of a track is skipped, silence of a pause is not', asyn
 test('a queue edit in the middle of the mix gives the playing track its volume back', async ({ page }) => {
   await playAlbum(page, toneFile(14, { silentSeconds: 4 }), 4.5);
   await page.evaluate(async () => {
-    const { media } = await new Promise<AlbumGaplessPreload>(done => {
-      const look = () => {
-        const { preload } = albumGaplessState;
-        if (preload?.mixStarted && preload.media.volume > 0.5) done(preload);
-        else setTimeout(look, 5);
-      };
-      look();
-    });
+    const { media } = albumGaplessState.preload!;
+    await until(() => albumGaplessState.preload?.mixStarted && media.volume > 0.5);
     playQueue.splice(1, 1, { id: 3, name: 'Another', artist: 'Bo' });
     Object.assign(window, { media });
   });

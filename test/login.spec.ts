@@ -174,7 +174,7 @@ test('a QR code signs in once, and nothing goes on behind a closed dialog', asyn
     let create = (_reply: object) => {};
     window.apiJson = url => (url.includes('create') ? new Promise(resolve => (create = resolve)) : apiJson(url));
     const refresh = refreshQr();
-    while (!qrKey) await new Promise(requestAnimationFrame);
+    await until(() => qrKey);
     closeLoginModal();
     create({ img: 'data:image/gif;base64,' });
     await refresh;

@@ -1,4 +1,4 @@
-import { expect, test, type Page } from '@playwright/test';
+import { expect, test } from '@playwright/test';
 import { openPlayer } from './player';
 
 test.beforeEach(async ({ page }) => {
@@ -79,7 +79,7 @@ test('whatever becomes of a build, its textures are freed', async ({ page }) => 
     });
     const leftAfter = async (end: () => void) => {
       end();
-      while (lyricDisposeQueue.length) await new Promise(done => setTimeout(done, 5));
+      await until(() => !lyricDisposeQueue.length);
       return textures.size;
     };
     lyricsLines = lyricsLines.slice(0, 2);

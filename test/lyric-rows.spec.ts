@@ -127,7 +127,7 @@ test('a cancelled build frees what it was drawing', async ({ page }) => {
     let freed = 0;
     for (const texture of textures) texture.addEventListener('dispose', () => freed++);
     cancelLyricRowLayerGroupBuild(build);
-    while (lyricDisposeQueue.length) await new Promise(done => setTimeout(done, 10));
+    await until(() => !lyricDisposeQueue.length);
     return {
       canvas: [canvas.width, canvas.height],
       textures: [textures.length, freed],

@@ -27,7 +27,18 @@ function drawNoScreen() {
   }
 }
 
+declare global {
+  // For waits inside the page: says after half a minute what it waits for.
+  var until: (sign: () => unknown) => Promise<void>;
+}
+
 function prepareBrowser() {
+  globalThis.until = async sign => {
+    for (let tries = 0; !sign(); tries++) {
+      if (tries > 6000) throw new Error(`Still waiting for ${sign}`);
+      await new Promise(done => setTimeout(done, 5));
+    }
+  };
   // Nobody is signed in: else the dialog for it opens by itself some seconds after the start.
   document.addEventListener('DOMContentLoaded', () => (loginGuideShown = true));
   // A headless browser hangs when it's asked for the pointer.

@@ -17,15 +17,13 @@ test('fifty rounds through all presets leave nothing behind on the graphics card
         animate();
       }
     };
-    const compiled = async () => {
-      let waiting: boolean;
-      do {
-        await new Promise(resolve => setTimeout(resolve, 5));
-        waiting = false;
+    const compiled = () =>
+      until(() => {
+        let waiting = false;
         // What isn't compiled yet is on no layer.
         scene.traverse(({ layers }) => (waiting ||= !layers.mask));
-      } while (waiting);
-    };
+        return !waiting;
+      });
     const round = async (inHaste: boolean) => {
       for (const preset of presetMeta.keys()) {
         setPreset(preset, { silent: true, noSave: true });

@@ -253,7 +253,7 @@ test('a programme of a podcast collection plays with its list as the queue', asy
     shelfManager.rebuild();
     shelfManager.openContent(0);
     const list = shelfManager.getContentList()!;
-    while (list.getRows().length < 3) await new Promise(resolve => setTimeout(resolve, 20));
+    await until(() => list.getRows().length === 3);
     list.playRow(list.getRows()[1]);
     return { names: playQueue.map(({ name }) => name), currentIdx };
   });

@@ -179,10 +179,9 @@ test('a dialog opened again while it closes stays open, and only the dark around
     mask.innerHTML = '<div class="modal"><p>…</p></div>';
     document.body.append(mask);
     const calls: string[] = [];
-    const wait = (ms: number) => new Promise(done => setTimeout(done, ms));
     const standsStill = async () => {
-      do await wait(60);
-      while (gsap.getTweensOf(mask).length);
+      await new Promise(requestAnimationFrame);
+      await until(() => !gsap.getTweensOf(mask).length);
     };
     closeAnimatedModal(mask, () => calls.push('was closed'));
     openAnimatedModal(mask);

@@ -78,12 +78,11 @@ test('leaving the terrain frees all that it made, even while its shaders are com
     const held = () => [renderer.info.memory.geometries, renderer.info.programs!.length, scene.children.length];
     // Nothing waits for its shaders any more, and all that shows has been drawn.
     const settled = async () => {
-      let waiting = true;
-      while (waiting) {
-        await new Promise(resolve => setTimeout(resolve, 50));
-        waiting = false;
+      await until(() => {
+        let waiting = false;
         scene.traverse(({ layers }) => (waiting ||= !layers.mask));
-      }
+        return !waiting;
+      });
       renderer.render(scene, camera);
     };
     const visit = async (pause: number) => {

@@ -404,8 +404,8 @@ test('a stream that never sends a byte gives way to the next song', async ({ pag
     const wait = awaitMediaPlayWithTimeout;
     window.awaitMediaPlayWithTimeout = (media, request, token) => wait(media, request, token, 2500);
     const start = playQueueAt(0);
-    while (!audio?.src) await new Promise(done => setTimeout(done, 20));
-    audio.dispatchEvent(new Event('stalled')); // as the browser does after three seconds
+    await until(() => audio?.src);
+    audio!.dispatchEvent(new Event('stalled')); // as the browser does after three seconds
     return start;
   });
   expect(plays).toBe(true);
