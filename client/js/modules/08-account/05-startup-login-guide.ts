@@ -19,7 +19,6 @@ interface LoginGuideParticle {
 var loginGuideShown = false;
 /** The particles are on the move. */
 var loginGuideAnimating = false;
-var loginGuideFrame = 0;
 
 /** Nothing that the dialog would interrupt, and nobody who needs it. */
 function isLoginGuideWelcome(): boolean {
@@ -70,10 +69,10 @@ function runLoginGuideParticles(done: () => void): void {
   const draw = (now: number) => {
     const t = clampRange((now - start) / LOGIN_GUIDE_MS, 0, 1);
     drawLoginGuide(context, particles, t, width, height);
-    if (t < 1) loginGuideFrame = requestAnimationFrame(draw);
+    if (t < 1) requestAnimationFrame(draw);
     else fadeLoginGuide(canvas, done);
   };
-  loginGuideFrame = requestAnimationFrame(draw);
+  requestAnimationFrame(draw);
 }
 
 function createLoginGuideParticles(width: number, height: number): LoginGuideParticle[] {
@@ -146,7 +145,6 @@ function fadeLoginGuide(canvas: HTMLCanvasElement, done: () => void): void {
     canvas.width = canvas.height = 0; // gives its memory back
     document.body.classList.remove('login-guide-active');
     loginGuideAnimating = false;
-    loginGuideFrame = 0;
     done();
   };
   if (typeof gsap === 'undefined') return finish();
