@@ -9,15 +9,30 @@ if (!existsSync(installed) || statSync(installed).mtimeMs < statSync('package-lo
   run('npm', ['ci', '--no-audit', '--no-fund']);
 }
 
+// On systems that can't say which fonts they have, there's one.
+function hasChineseFont() {
+  try {
+    return execFileSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).trim() !== '';
+  } catch {
+    return !hasApt;
+  }
+}
+
+const hasApt = existsSync('/usr/bin/apt-get');
 if (process.argv.includes('--browser')) {
   const { findChromium } = await import('./test/chromium.mjs');
-  if (!findChromium()) {
-    const isRoot = process.getuid?.() === 0;
-    if (!existsSync('/usr/bin/apt-get') || !isRoot) {
-      console.error('The tests need Chromium: put one on the PATH, or name it in CHROMIUM_PATH.');
+  const missing = [];
+  if (!findChromium()) missing.push('chromium-headless-shell');
+  if (!hasChineseFont()) missing.push('fonts-noto-cjk', 'fontconfig');
+  if (missing.length) {
+    if (!hasApt || process.getuid() !== 0) {
+      console.error(
+        `The tests need ${missing.join(' and ')}, or the like: Chromium on the PATH or named in CHROMIUM_PATH, and a font for Chinese text.`,
+      );
       process.exit(1);
     }
     run('apt-get', ['update', '-q']);
-    run('apt-get', ['install', '-y', '-q', 'chromium-headless-shell', 'fonts-noto-cjk']);
+    // Recommended packages would bring a whole desktop along.
+    run('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...missing]);
   }
 }
