@@ -2,9 +2,6 @@
 // the lowest and settles the beats that move the camera. It works in small steps beside the playing track and stops as
 // soon as `beatMapToken` has moved on.
 
-/** Enough for the highest band, and half of what a track usually has. */
-const BEAT_SAMPLE_RATE = 22050;
-
 interface BeatAnalysisOptions {
   song?: Song | null;
   /** The track plays while it's analysed. */
@@ -83,9 +80,13 @@ async function downloadTrack(
   const bytes = await downloadInPieces(audioUrl, superseded);
   if (!bytes || typeof OfflineAudioContext !== 'function') return null;
   beforeDecoding?.();
-  // The browser hands the sound over in one piece, which holds the picture up: the less there is of it, the better.
-  const track = await new OfflineAudioContext(1, 1, BEAT_SAMPLE_RATE).decodeAudioData(bytes);
-  return superseded() ? null : track;
+  const context = new AudioContext();
+  try {
+    const track = await context.decodeAudioData(bytes);
+    return superseded() ? null : track;
+  } finally {
+    void context.close();
+  }
 }
 
 /** Ends a request once its track has been left: one that hangs would keep all later tracks from being analysed. */
