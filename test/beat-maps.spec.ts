@@ -188,16 +188,8 @@ test('a playing track gets its map, which the backend keeps for the next time', 
   const key = `song:${Date.now()}`;
   const url = await hitsFile(page, every(0.5, 0.4, 29), 30);
   const start = ({ key, url }: { key: string; url: string }) => {
-    Object.assign(window, { audio: { paused: true, currentTime: 2 } });
-    beatAnalysisConfig.delayMs = 100;
+    Object.assign(window, { audio: { paused: false, currentTime: 2 } });
     scheduleBeatAnalysis(key, url, ++beatMapToken, { name: 'Drums', artist: 'Ada' });
-    // Its listener pauses at once and comes back after the analysis was due.
-    const due = beatAnalysisTimer;
-    const comeBack = setInterval(() => {
-      if (beatAnalysisTimer === due) return;
-      clearInterval(comeBack);
-      Object.assign(audio!, { paused: false });
-    }, 20);
   };
   const stored = page.waitForResponse(
     response => response.request().method() === 'POST' && response.url().endsWith('/api/beatmap/cache'),

@@ -16,26 +16,30 @@ function scheduleBeatAnalysis(
   const key = String(songId);
   // Set until the analysis begins, so that nobody else begins one meanwhile.
   const wait = (step: () => void, ms: number) => void (beatAnalysisTimer = window.setTimeout(step, ms));
-  const isCurrent = () => token === beatMapToken && !!audio;
+  /** A track that's paused by now goes without a map until its next start. */
+  const isGivenUp = () => {
+    if (token !== beatMapToken) return true;
+    if (audio && !audio.paused) return false;
+    beatAnalysisTimer = 0;
+    return true;
+  };
   const startWhenSettled = () => {
-    if (!isCurrent()) return;
+    if (isGivenUp()) return;
     const missingSec = beatAnalysisConfig.minPlaybackSec - audio!.currentTime;
-    if (audio!.paused) wait(startWhenSettled, beatAnalysisConfig.delayMs);
-    else if (missingSec > 0) wait(startWhenSettled, Math.max(500, missingSec * 1000));
+    if (missingSec > 0) wait(startWhenSettled, Math.max(500, missingSec * 1000));
     else scheduleAnalysisTask(start, beatAnalysisConfig.idleTimeout);
   };
   const start = async () => {
-    if (!isCurrent()) return;
+    if (isGivenUp()) return;
     // Whoever prepares the next songs may have made it meanwhile.
     const stored = await readBeatDiskCache(key, song);
-    if (!isCurrent()) return;
-    if (!stored && audio!.paused) return startWhenSettled();
-    if (!stored && beatMapBusy) return wait(() => scheduleAnalysisTask(start, 260), 420);
-    beatAnalysisTimer = 0;
     if (stored) {
-      applyBeatMapCacheForCurrent(key, stored, token, 'beatmap 磁盘缓存命中:');
+      if (applyBeatMapCacheForCurrent(key, stored, token, 'beatmap 磁盘缓存命中:')) beatAnalysisTimer = 0;
       return;
     }
+    if (isGivenUp()) return;
+    if (beatMapBusy) return wait(() => scheduleAnalysisTask(start, 260), 420);
+    beatAnalysisTimer = 0;
     try {
       const skipTempoTracker = beatAnalysisConfig.skipTempoTrackerWhilePlaying;
       const map = await analyzeAudioBeats(audioUrl, 0, token, { background: true, song, skipTempoTracker });
