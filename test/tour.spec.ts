@@ -91,7 +91,8 @@ for (const { name, query, home, width, height, hasTouch } of [
     test.use({ viewport: { width, height }, hasTouch });
     test('each step of the tour frames what it speaks of, and leaves no trace', async ({ page }) => {
       await page.clock.install();
-      await openPlayer(page, { query, at: home ? 'home' : 'scene' });
+      await page.emulateMedia({ reducedMotion: 'reduce' });
+      await openPlayer(page, { query, at: home ? 'home' : 'scene', still: true });
       await page.clock.runFor(1000);
       const state = () =>
         page.evaluate(() => [
@@ -107,12 +108,17 @@ for (const { name, query, home, width, height, hasTouch } of [
           // Phones have no choice of quality.
           const expected = name === 'phone' && diy && step === 5 ? 'hidden' : 'whole';
           const message = `step ${step}, DIY ${diy}`;
-          await expect.poll(() => page.evaluate(framing), { message }).toBe(expected);
+          await expect.poll(() => page.evaluate(framing), { message, intervals: [100] }).toBe(expected);
           for (const x of [0.3, 0.6, 0.9]) await page.mouse.move(x * width, 0.5 * height);
           await page.keyboard.press('p');
           await page.evaluate(() => window.dispatchEvent(new Event('blur')));
           await page.clock.runFor(600);
           expect(await page.evaluate(framing), `${message}, after moves`).toBe(expected);
+          if (step === 4) {
+            await page.setViewportSize({ width: 700, height: 900 });
+            await expect.poll(() => page.evaluate(framing), { message: `${message}, resized` }).toBe(expected);
+            await page.setViewportSize({ width, height });
+          }
           // On the surface, beside everything.
           if (hasTouch) await page.touchscreen.tap(width - 4, 0.6 * height);
           else await page.mouse.click(width - 4, 0.6 * height);
