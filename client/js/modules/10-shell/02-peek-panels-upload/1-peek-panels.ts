@@ -388,7 +388,8 @@ function handlePeekPointerMove(e: MouseEvent): void {
   if (immersiveMode) {
     updateControlsAutoHideFromPointer(x, y);
   } else {
-    updateSearchPeek(x, y);
+    // In narrow windows, the DIY button stands where search would cover it.
+    if (!(e.target as Element | null)?.closest?.('#fullscreen-diy-zone')) updateSearchPeek(x, y);
     atConsole = updateFxPeek(x, y);
   }
   const atPlaylist = updatePlaylistPeek(e);
