@@ -1,13 +1,19 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { atRest, openPlayer, type PlayerOptions } from './player';
 
-const openInHost = (page: Page) => openPlayer(page, { query: '?host=desktop' });
+const openInHost = (page: Page, options: PlayerOptions = {}) =>
+  openPlayer(page, { query: '?host=desktop', ...options });
 const hasClass = (name: string) => new RegExp(`(^| )${name}( |$)`);
 
 test('the player becomes the desktop, with a dock that comes to the pointer and a lock that hands the mouse over', async ({
   page,
 }) => {
-  await openInHost(page);
+  await openInHost(page, { held: true });
+  const pass = async (ms: number) => {
+    await page.clock.runFor(ms);
+    await atRest(page);
+    await page.clock.runFor(100);
+  };
   const body = page.locator('body');
   const handle = page.locator('#desktop-mode-control-handle');
   const lock = page.locator('#desktop-software-lock-toggle');
@@ -27,38 +33,53 @@ test('the player becomes the desktop, with a dock that comes to the pointer and 
   });
   const calls = () => page.evaluate(() => (window as any).calls.splice(0));
 
-  await page.evaluate(() => toggleWallpaperModeFromUi());
+  await page.evaluate(() => void toggleWallpaperModeFromUi());
+  await pass(2000);
   await expect(body).toHaveClass(hasClass('desktop-wallpaper-interactive'));
   await expect(page.locator('#desktop-titlebar')).toBeHidden();
   await expect(icon).toBeVisible();
   expect(await page.evaluate(() => document.documentElement.style.getPropertyValue('--desktop-safe-bottom'))).toBe(
     '40px',
   );
-  await expect(handle).toBeHidden(); // it shows itself for a moment only
+  await pass(4000); // it shows itself for a moment only
+  await expect(handle).toBeHidden();
   await calls();
 
   await page.mouse.move(790, 40);
+  await pass(50);
   await expect(handle).toBeVisible();
   expect(await calls()).toEqual([[false, true]]);
   await handle.click();
+  await pass(50);
   await page.locator('#desktop-icons-visible-toggle').click();
+  await pass(50);
   await expect(page.locator('#toast')).toHaveText('桌面图标已隐藏');
   await expect(icon).toBeHidden();
   await lock.click();
+  await pass(50);
   await expect(page.locator('#desktop-software-lock-state')).toHaveText('软件操作已锁定，可在此解锁');
   await calls();
 
   // The focus that the click has left behind doesn't keep the dock, and presses belong to the desktop.
   await page.mouse.move(400, 250);
+  await pass(300);
   await expect(body).not.toHaveClass(hasClass('desktop-mode-controls-open'));
   await page.evaluate(() => document.addEventListener('click', () => (document.title = 'pressed'), true));
   await page.mouse.click(400, 250);
   await expect(page).not.toHaveTitle('pressed');
   expect((await calls()).flat()).not.toContain('pointerdown');
 
+  // Opened by a key, the panel comes up under a pointer that waits there, and a press on it counts.
+  const { x, y, height } = (await lock.boundingBox())!;
   await page.mouse.move(790, 40);
-  await handle.click();
-  await lock.click();
+  await pass(50);
+  await handle.press('ArrowDown');
+  await page.mouse.move(x + 5, y + height / 2);
+  await pass(50);
+  expect((await calls()).at(-1)).toEqual([false, true]);
+  await page.mouse.down();
+  await page.mouse.up();
+  await pass(50);
   await expect(page.locator('#toast')).toHaveText('软件操作已恢复');
   expect((await calls()).flat()).toContain('software-unlocked');
   await page.keyboard.press('Escape');
@@ -68,6 +89,7 @@ test('the player becomes the desktop, with a dock that comes to the pointer and 
   await expect(lock).toBeFocused();
   await page.mouse.click(400, 250);
   await page.keyboard.press('Escape');
+  await pass(500);
   await expect(body).not.toHaveClass(hasClass('desktop-wallpaper-mode'));
   expect(await page.evaluate(() => fx.wallpaperMode)).toBe(false);
 });

@@ -300,6 +300,9 @@ function initDesktopModeControls(_host: Partial<DesktopWindow>): void {
   dock.addEventListener('pointerleave', release);
   dock.addEventListener('focusout', release);
 
+  // Until it shows, the panel doesn't count as the player's own, and the pointer may be waiting there.
+  panel.addEventListener('transitionend', () => scheduleDesktopPointerRouteReport());
+
   lockToggle?.addEventListener('click', toggleDesktopSoftwareInteractionLocked);
   iconsToggle?.addEventListener('click', toggleDesktopIconsVisibility);
 
