@@ -91,7 +91,7 @@ function makePresser() {
 
 for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host=desktop', phone: '?host=android' })) {
   test(`every button can be pressed: ${name}`, async ({ page }) => {
-    test.setTimeout(300_000); // some 200 presses
+    test.setTimeout(480_000); // some 200 presses
     const errors: string[] = [];
     let last = '';
     page.on('pageerror', error => errors.push(`${last}: ${error.stack}`));

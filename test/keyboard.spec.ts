@@ -9,6 +9,7 @@ async function playInView(page: Page) {
   await page.evaluate(async () => {
     fx.particleLyrics = false; // else a seek waits for its line, too
     await playQueueAt(0, { manual: true });
+    audio!.playbackRate = 0.1; // else a slow test would meet its end
     document.body.classList.remove('home-controls-locked');
     document.getElementById('bottom-bar')!.classList.add('visible');
   });

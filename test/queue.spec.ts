@@ -63,7 +63,10 @@ test.describe('the last playback', () => {
   };
   const playSecondFrom12 = async (page: Page, storage = {}) => {
     await openQueue(page, [song('1'), song('2'), song('3')], storage);
-    await page.evaluate(() => playQueueAt(1, { resumeAt: 12 }));
+    await page.evaluate(async () => {
+      await playQueueAt(1, { resumeAt: 12 });
+      audio!.playbackRate = 0.1; // else a slow test would meet its end
+    });
     await expect.poll(() => position(page)).toBeGreaterThan(12);
   };
 
@@ -94,17 +97,13 @@ test.describe('the last playback', () => {
   });
 
   test('plays by itself when the user wants that, and skips what fails', async ({ page }) => {
-    await openQueue(page, [song('dead'), song('2')], {
-      'vorlane-startup-autoplay-v1': '1',
-    });
+    await openQueue(page, [song('dead'), song('2')], { 'vorlane-startup-autoplay-v1': '1' });
     await page.evaluate(() => {
       currentIdx = 0;
       saveLastPlaybackSnapshot(true);
     });
     await page.reload();
-    await expect
-      .poll(() => page.evaluate(() => playing && playQueue[currentIdx].name), { timeout: 15_000 })
-      .toBe('Song 2');
+    await expect.poll(() => page.evaluate(() => playing && playQueue[currentIdx].name)).toBe('Song 2');
   });
 
   test('leaves the music to a user who took over during the retries', async ({ page }) => {

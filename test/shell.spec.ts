@@ -8,7 +8,7 @@ test('the splash gets ready, leaves by itself and hands over to the home screen'
   expect(await bodyHas(page, 'splash-active')).toBe(true);
   const splash = page.locator('#splash');
   await expect(splash).toHaveAttribute('aria-label', '点击进入沃澜声');
-  await expect(splash).toBeHidden({ timeout: 20_000 });
+  await expect(splash).toBeHidden();
   expect(await page.evaluate(() => [document.body.className.includes('splash'), splashAnimating])).toEqual([
     false,
     false,
