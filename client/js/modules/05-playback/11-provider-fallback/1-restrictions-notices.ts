@@ -179,7 +179,7 @@ function showSourceFallbackNotice(title?: string, body?: string): void {
   const card = document.createElement('div');
   card.className = 'source-fallback-card';
   card.innerHTML = `<div class="source-fallback-head">
-    <b>${escHtml(title || '自动换源')}</b><button type="button" aria-label="关闭">×</button>
+    <b>${escHtml(title || '自动换源')}</b><button type="button" class="icon-button" aria-label="关闭">×</button>
   </div><p>${escHtml(body)}</p>`;
   card.querySelector('button')!.onclick = () => removeNoticeCard(card);
   sourceFallbackStack().prepend(card);
