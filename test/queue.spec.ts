@@ -129,6 +129,22 @@ test.describe('the last playback', () => {
     await expect(page.locator('#toast')).toHaveText('上次播放的是本地文件，请重新导入后继续');
   });
 
+  test('is stored on when the clock has been set back', async ({ page }) => {
+    await openPlayer(page);
+    const labels = await page.evaluate(() => {
+      const [date, start] = [Date.now(), performance.now()];
+      playQueue = [{ id: '1', name: 'Song' }];
+      currentIdx = 0;
+      return [0, 1000, 3000].map(passed => {
+        performance.now = () => start + passed;
+        saveLastPlaybackSnapshot(false, `after ${passed}`);
+        Date.now = () => date - 3_600_000;
+        return readLastPlaybackSnapshot()!.reason;
+      });
+    });
+    expect(labels).toEqual(['after 0', 'after 0', 'after 3000']);
+  });
+
   test('that is broken restores nothing', async ({ page }) => {
     await openPlayer(page, { storage: { 'vorlane-last-playback-v1': '{"version":1,"queue":' } });
     expect(await page.evaluate(() => [restoreLastPlaybackSnapshot(), playQueue.length, currentIdx])).toEqual([

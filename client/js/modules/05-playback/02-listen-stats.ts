@@ -231,6 +231,8 @@ function finalizeListenSession(completed: boolean): void {
     completed: !!completed,
     context: storableListenContext(session.context),
   };
+  // Counts go on from what other tabs have counted.
+  catchUpWithOtherTabs(HOME_LISTEN_STATS_KEY);
   addToListenStats(record);
   recordListenRollupV2(record);
   saveListenStatsState();
@@ -274,7 +276,7 @@ function addToListenStats(record: ListenRecord): void {
   song.artist = artist;
   song.cover = cover || song.cover || '';
   song.source = source || song.source || '';
-  if (record.completed) song.completed++;
+  if (record.completed) song.completed = (song.completed || 0) + 1;
   countListen(song, record);
 
   for (const part of artist.split(/[/,、&]/)) {
@@ -285,8 +287,8 @@ function addToListenStats(record: ListenRecord): void {
 }
 
 function countListen(stat: ArtistListenStat, { listenMs, playedAt }: ListenRecord): void {
-  stat.plays++;
-  stat.listenMs += listenMs;
+  stat.plays = (stat.plays || 0) + 1;
+  stat.listenMs = (stat.listenMs || 0) + listenMs;
   stat.lastPlayedAt = playedAt;
 }
 
@@ -295,13 +297,21 @@ function trimListenHistory(history: ListenRecord[]): ListenRecord[] {
 }
 
 /** The core reads the statistics with it before this module has started. */
-function loadListenStatsState(): ListenStats {
+function loadListenStatsState(stored = readStoredJson(HOME_LISTEN_STATS_KEY)): ListenStats {
+  const texts = 'key mid mediaMid hash spotifyId uri type sourceKey name artist cover source provider'.split(' ');
+  const numbers = ['plays', 'listenMs', 'playedAt', 'lastPlayedAt'];
+  const types = Object.fromEntries([
+    ...texts.map(field => [field, 'string']),
+    ...numbers.map(field => [field, 'number']),
+  ]);
+  const isReadable = (value: unknown) => hasFieldTypes(value, types);
   // Artists can be called anything, "constructor" too: the maps have no prototype.
-  const mapOf = <T>(stored: unknown): Record<string, T> =>
-    Object.assign(Object.create(null), stored && typeof stored === 'object' && !Array.isArray(stored) ? stored : {});
-  const stored = readStoredJson(HOME_LISTEN_STATS_KEY); // broken statistics start anew
+  const mapOf = <T>(stored: unknown): Record<string, T> => {
+    const readable = Object.entries(plainRecord(stored)).filter(([, stat]) => isReadable(stat));
+    return Object.assign(Object.create(null), Object.fromEntries(readable));
+  };
   return {
-    history: Array.isArray(stored?.history) ? trimListenHistory(stored.history) : [],
+    history: Array.isArray(stored?.history) ? trimListenHistory(stored.history.filter(isReadable)) : [],
     songs: mapOf(stored?.songs),
     artists: mapOf(stored?.artists),
     updatedAt: Number(stored?.updatedAt) || 0,
@@ -310,7 +320,7 @@ function loadListenStatsState(): ListenStats {
 
 function saveListenStatsState(): void {
   listenStatsState.updatedAt = Date.now();
-  saveStoredJson(HOME_LISTEN_STATS_KEY, listenStatsState);
+  saveSharedRecord(HOME_LISTEN_STATS_KEY);
 }
 
 /** What the home screen tells about the user's listening. */
@@ -367,7 +377,7 @@ function loadListenRollupV2(): ListenRollup {
     version: 2,
     totalListenMs: Math.max(0, Number(stored.totalListenMs) || 0),
     sessions: Math.max(0, Number(stored.sessions) || 0),
-    daily: daily && typeof daily === 'object' && !Array.isArray(daily) ? daily : {},
+    daily: plainRecord(daily),
     updatedAt: Number(stored.updatedAt) || 0,
   };
 }
@@ -410,3 +420,12 @@ function listenReportProvider(song: Partial<ListenSongSnapshot>): string {
   const key = (song.provider || song.sourceKey || song.resolvedPlaybackProvider || '').trim().toLowerCase();
   return key === 'song' || key === 'music' ? 'netease' : key;
 }
+
+shareRecord(HOME_LISTEN_STATS_KEY, {
+  read: loadListenStatsState,
+  get: () => listenStatsState,
+  set: stats => {
+    listenStatsState = stats;
+    if (emptyHomeActive) renderHomeDiscover();
+  },
+});

@@ -4,52 +4,52 @@
 const SNAPSHOT_SAVE_GAP_MS = 2500;
 const SNAPSHOT_QUEUE_ITEMS = 120;
 const SNAPSHOT_ARTISTS = 6;
-// No `localUrl`: a file's address ends with the page.
-const SNAPSHOT_SONG_FIELDS = [
-  'provider',
-  'source',
-  'type',
-  'id',
-  'mid',
-  'songmid',
-  'mediaMid',
-  'media_mid',
-  'qqId',
-  'spotifyId',
-  'spotifyUri',
-  'spotifyUrl',
-  'uri',
-  'albumUri',
-  'hash',
-  'fileHash',
-  'audioHash',
-  'albumId',
-  'album_id',
-  'albumMid',
-  'albummid',
-  'albumAudioId',
-  'album_audio_id',
-  'mixSongId',
-  'hqHash',
-  'sqHash',
-  'resHash',
-  'name',
-  'title',
-  'artist',
-  'album',
-  'cover',
-  'duration',
-  'durationMs',
-  'dt',
-  'fee',
-  'playable',
-  'playbackMode',
-  'recommendationSource',
-  'programId',
-  'radioId',
-  'radioName',
-  'localKey',
-] as const satisfies (keyof Song)[];
+// What is kept of a song, with the types that it may have. No `localUrl`: a file's address ends with the page.
+const SNAPSHOT_SONG_FIELDS = {
+  provider: 'string',
+  source: 'string',
+  type: 'string',
+  id: 'string number',
+  mid: 'string',
+  songmid: 'string',
+  mediaMid: 'string',
+  media_mid: 'string',
+  qqId: 'string number',
+  spotifyId: 'string',
+  spotifyUri: 'string',
+  spotifyUrl: 'string',
+  uri: 'string',
+  albumUri: 'string',
+  hash: 'string',
+  fileHash: 'string',
+  audioHash: 'string',
+  albumId: 'string number',
+  album_id: 'string number',
+  albumMid: 'string',
+  albummid: 'string',
+  albumAudioId: 'string number',
+  album_audio_id: 'string number',
+  mixSongId: 'string number',
+  hqHash: 'string',
+  sqHash: 'string',
+  resHash: 'string',
+  name: 'string',
+  title: 'string',
+  artist: 'string',
+  album: 'string object',
+  cover: 'string',
+  duration: 'number',
+  durationMs: 'number',
+  dt: 'number',
+  fee: 'string number',
+  playable: 'boolean',
+  playbackMode: 'string',
+  recommendationSource: 'string',
+  programId: 'string number',
+  radioId: 'string number',
+  radioName: 'string',
+  localKey: 'string',
+} satisfies Partial<Record<keyof Song, string>>;
 
 // By attempts made so far.
 const STARTUP_AUTOPLAY_RETRY_DELAYS = [80, 260, 620, 1100, 1800, 2800, 4200, 6200, 8800, 12_000, 16_000, 22_000];
@@ -82,7 +82,7 @@ interface LastPlaybackSnapshot {
 
 function playbackRestoreSongSnapshot(song: Song): Song {
   const kept: Record<string, unknown> = {};
-  for (const field of SNAPSHOT_SONG_FIELDS) {
+  for (const field of Object.keys(SNAPSHOT_SONG_FIELDS) as (keyof typeof SNAPSHOT_SONG_FIELDS)[]) {
     const value = song[field];
     if (value != null && value !== '') kept[field] = value;
   }
@@ -93,17 +93,17 @@ function playbackRestoreSongSnapshot(song: Song): Song {
 
 /** Unless forced, at most every few seconds. Sets `lastPlaybackSnapshotSavedAt`. */
 function saveLastPlaybackSnapshot(force?: boolean, label = ''): void {
-  const now = Date.now();
+  const now = steadyTime();
   if (!force && now - lastPlaybackSnapshotSavedAt < SNAPSHOT_SAVE_GAP_MS) return;
   const song = currentCoverSong();
-  if (!song) return;
+  if (!song || !ownsLastPlaybackSnapshot()) return;
   const key = queueItemKey(song);
   // What was restored stands until something has played.
   if (!audio && restoredLastPlaybackSnapshot && queueItemKey(restoredLastPlaybackSnapshot.current) === key) return;
   const { currentTime, duration } = currentPlaybackPosition(song, key);
   const snapshot: LastPlaybackSnapshot = {
     version: 1,
-    savedAt: now,
+    savedAt: Date.now(),
     reason: label,
     currentIdx,
     currentTime: duration ? Math.min(currentTime, duration) : currentTime,
@@ -116,6 +116,11 @@ function saveLastPlaybackSnapshot(force?: boolean, label = ''): void {
       .filter(({ id, mid, localKey, name }) => id || mid || localKey || name),
   };
   if (saveStoredJson(LAST_PLAYBACK_STORE_KEY, snapshot)) lastPlaybackSnapshotSavedAt = now;
+}
+
+/** It belongs to the tab that played last: one that is silent leaves the queue of another alone. */
+function ownsLastPlaybackSnapshot(): boolean {
+  return isMediaPlaying(audio) || !isStoredElsewhere(LAST_PLAYBACK_STORE_KEY);
 }
 
 /**
@@ -133,12 +138,35 @@ function currentPlaybackPosition(song: Song, key: string): { currentTime: number
   }
   const stored = readLastPlaybackSnapshot();
   if (queueItemKey(stored?.current) !== key) return { currentTime: 0, duration };
-  return { currentTime: Number(stored!.currentTime) || 0, duration: Number(stored!.duration) || duration };
+  return { currentTime: stored!.currentTime, duration: stored!.duration || duration };
 }
 
+/** Null when nothing is stored, or something else than a snapshot. */
 function readLastPlaybackSnapshot(): LastPlaybackSnapshot | null {
   const stored = readStoredJson(LAST_PLAYBACK_STORE_KEY);
-  return stored?.version === 1 && stored.current ? stored : null;
+  if (stored?.version !== 1 || !stored.current) return null;
+  return {
+    ...stored,
+    currentIdx: Math.round(Number(stored.currentIdx) || 0),
+    currentTime: Math.max(0, Number(stored.currentTime) || 0),
+    duration: Math.max(0, Number(stored.duration) || 0),
+    current: readSnapshotSong(stored.current),
+    queue: Array.isArray(stored.queue) ? stored.queue.map(readSnapshotSong) : [],
+  };
+}
+
+/** A field of another type would stop those who draw or play the song. */
+function readSnapshotSong(stored: unknown): Song {
+  const { artists, localMissing, ...fields } = plainRecord(stored);
+  const hasName = (value: unknown) => typeof plainRecord(value).name === 'string';
+  const song: Record<string, unknown> = {};
+  for (const [field, types] of Object.entries(SNAPSHOT_SONG_FIELDS)) {
+    const value = fields[field];
+    if (types.includes(typeof value) && (typeof value !== 'object' || hasName(value))) song[field] = value;
+  }
+  if (Array.isArray(artists)) song.artists = artists.filter(hasName);
+  if (localMissing === true) song.localMissing = true;
+  return song;
 }
 
 // ---- Restoring ----
@@ -167,10 +195,9 @@ function restoreLastPlaybackSnapshot(): boolean {
 
 /** Sets `playQueue` and `currentIdx`; the current song is in the queue afterwards, whatever was stored. */
 function restorePlayQueue(snapshot: LastPlaybackSnapshot, current: Song): void {
-  const stored = Array.isArray(snapshot.queue) ? snapshot.queue : [];
-  const queue = stored.map(cloneSong).filter(({ id, mid, name }) => id || mid || name);
+  const queue = snapshot.queue.map(cloneSong).filter(({ id, mid, name }) => id || mid || name);
   const isCurrent = (song?: Song) => queueItemKey(song) === queueItemKey(current);
-  let idx = clampRange(Math.round(Number(snapshot.currentIdx) || 0), 0, Math.max(0, queue.length - 1));
+  let idx = clampRange(snapshot.currentIdx, 0, Math.max(0, queue.length - 1));
   if (!isCurrent(queue[idx])) idx = queue.findIndex(isCurrent);
   if (idx < 0) {
     queue.unshift(current);

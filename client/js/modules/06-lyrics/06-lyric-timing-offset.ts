@@ -96,11 +96,12 @@ function refreshLyricTimingAfterOffsetChange(): void {
 // ---- Storage ----
 
 /** Earlier versions stored the bare map. */
-function readLyricTimingOffsetMap(): Record<string, LyricTimingOffsetEntry> {
+function readLyricTimingOffsetMap(
+  stored = readStoredJson(LYRIC_TIMING_OFFSET_STORE_KEY),
+): Record<string, LyricTimingOffsetEntry> {
   const entries: Record<string, LyricTimingOffsetEntry> = {};
-  const stored = readStoredJson(LYRIC_TIMING_OFFSET_STORE_KEY);
-  const items = (stored?.version === 1 && stored.items) || stored || {};
-  for (const [key, item] of Object.entries<any>(items)) {
+  const items = plainRecord((stored?.version === 1 && stored.items) || stored);
+  for (const [key, item] of Object.entries(items)) {
     const offset = lyricTimingOffsetEntryValue(item);
     if (!offset) continue;
     entries[key] = {
@@ -113,19 +114,15 @@ function readLyricTimingOffsetMap(): Record<string, LyricTimingOffsetEntry> {
   return entries;
 }
 
-/** Keeps the songs changed last. */
 function writeLyricTimingOffsetMap(): void {
-  const newest = Object.entries(lyricTimingOffsetMap)
-    .sort(([, a], [, b]) => b.updatedAt - a.updatedAt)
-    .slice(0, LYRIC_TIMING_OFFSET_LIMIT);
-  lyricTimingOffsetMap = Object.fromEntries(newest);
-  if (newest.length) {
-    saveStoredJson(LYRIC_TIMING_OFFSET_STORE_KEY, { version: 1, savedAt: Date.now(), items: lyricTimingOffsetMap });
-    return;
-  }
-  try {
-    localStorage.removeItem(LYRIC_TIMING_OFFSET_STORE_KEY);
-  } catch {} // without storage there is none
+  keepNewestLyricTimingOffsets(lyricTimingOffsetMap);
+  saveSharedRecord(LYRIC_TIMING_OFFSET_STORE_KEY);
+}
+
+/** The songs changed last. */
+function keepNewestLyricTimingOffsets(offsets: Record<string, LyricTimingOffsetEntry>): void {
+  const newest = Object.entries(offsets).sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
+  lyricTimingOffsetMap = Object.fromEntries(newest.slice(0, LYRIC_TIMING_OFFSET_LIMIT));
 }
 
 // ---- Pop-up over the lyrics button ----
@@ -208,4 +205,14 @@ function closeLyricTimingPopover(force = false): void {
   setVolumePanelSiblingSuppressed(false);
 }
 
+shareRecord(LYRIC_TIMING_OFFSET_STORE_KEY, {
+  read: readLyricTimingOffsetMap,
+  get: () => lyricTimingOffsetMap,
+  set: offsets => {
+    keepNewestLyricTimingOffsets(offsets);
+    updateLyricTimingOffsetUi();
+    refreshLyricTimingAfterOffsetChange();
+  },
+  pack: items => (Object.keys(items).length ? { version: 1, savedAt: Date.now(), items } : null),
+});
 bindLyricTimingOffsetControls();

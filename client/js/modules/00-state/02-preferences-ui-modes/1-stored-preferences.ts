@@ -6,47 +6,6 @@ type PlaylistPanelTab = 'queue' | 'playlists' | 'podcasts';
 type CloseBehavior = 'exit' | 'tray';
 type StartupResumeMode = 'resume' | 'restart';
 
-/** Null when nothing is stored or storage can't be read. */
-function readPreferenceText(key: string) {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-/** Without storage the change holds until the page is left. */
-function savePreferenceText(key: string, text: string) {
-  try {
-    localStorage.setItem(key, text);
-  } catch {}
-}
-
-/** Null when nothing is stored or it can't be read. */
-function readStoredJson(key: string): any {
-  try {
-    return JSON.parse(readPreferenceText(key) || 'null');
-  } catch {
-    return null;
-  }
-}
-
-/** False without storage, or when the value doesn't fit into it; a label then heads a warning. */
-function saveStoredJson(key: string, value: unknown, label?: string): boolean {
-  try {
-    localStorage.setItem(key, JSON.stringify(value));
-    return true;
-  } catch (error) {
-    if (label) console.warn(label, error);
-    return false;
-  }
-}
-
-/** The fields of a stored JSON record; none when there's no readable one. */
-function readStoredEntries(key: string): [string, any][] {
-  return Object.entries(readStoredJson(key) ?? {});
-}
-
 /** Stored switches are "1" or "0". */
 function readBooleanPreference(key: string, fallback: boolean) {
   const text = readPreferenceText(key);
@@ -80,8 +39,7 @@ function normalizeAudioFadeMs(value: unknown, fallback: number) {
 }
 
 /** The stored durations, or the player's own. */
-function readAudioFadePreference() {
-  const stored = readStoredJson(AUDIO_FADE_STORE_KEY);
+function readAudioFadePreference(stored = readStoredJson(AUDIO_FADE_STORE_KEY)) {
   return {
     fadeInMs: normalizeAudioFadeMs(stored?.fadeInMs, 460),
     fadeOutMs: normalizeAudioFadeMs(stored?.fadeOutMs, 420),
@@ -90,10 +48,7 @@ function readAudioFadePreference() {
 
 /** Stores `AUDIO_FADE_IN_MS` and `AUDIO_FADE_OUT_MS`. */
 function saveAudioFadePreference() {
-  savePreferenceText(
-    AUDIO_FADE_STORE_KEY,
-    JSON.stringify({ fadeInMs: AUDIO_FADE_IN_MS, fadeOutMs: AUDIO_FADE_OUT_MS }),
-  );
+  saveSharedRecord(AUDIO_FADE_STORE_KEY);
 }
 
 /** Anything unknown means the queue. */
@@ -135,3 +90,13 @@ function readStartupResumeModePreference() {
 function saveStartupResumeModePreference(value: unknown) {
   savePreferenceText(STARTUP_RESUME_MODE_STORE_KEY, normalizeStartupResumeMode(value));
 }
+
+shareRecord(AUDIO_FADE_STORE_KEY, {
+  read: readAudioFadePreference,
+  get: () => ({ fadeInMs: AUDIO_FADE_IN_MS, fadeOutMs: AUDIO_FADE_OUT_MS }),
+  set: ({ fadeInMs, fadeOutMs }) => {
+    AUDIO_FADE_IN_MS = fadeInMs;
+    AUDIO_FADE_OUT_MS = fadeOutMs;
+    updateAudioFadeUi();
+  },
+});

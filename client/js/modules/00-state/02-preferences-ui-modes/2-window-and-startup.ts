@@ -123,3 +123,21 @@ function toggleStartupFastSkip() {
   applyStartupAutoplayUi();
   showToast(startupFastSkipPreference ? '秒启动已开启' : '秒启动已关闭');
 }
+
+whenStoredElsewhere(CLOSE_BEHAVIOR_STORE_KEY, () => {
+  closeBehaviorPreference = readCloseBehaviorPreference();
+  syncCloseBehaviorUi();
+});
+whenStoredElsewhere(STARTUP_RESUME_MODE_STORE_KEY, () => {
+  startupResumeModePreference = readStartupResumeModePreference();
+  syncStartupResumeModeUi();
+  applyStartupResumeModeToRestoredSnapshot();
+});
+whenStoredElsewhere(STARTUP_AUTOPLAY_STORE_KEY, () => {
+  startupAutoplayPreference = readBooleanPreference(STARTUP_AUTOPLAY_STORE_KEY, false);
+  applyStartupAutoplayUi();
+});
+whenStoredElsewhere(STARTUP_FAST_SKIP_STORE_KEY, () => {
+  startupFastSkipPreference = readBooleanPreference(STARTUP_FAST_SKIP_STORE_KEY, false);
+  applyStartupAutoplayUi();
+});

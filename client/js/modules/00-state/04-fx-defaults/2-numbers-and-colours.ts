@@ -1,4 +1,4 @@
-// Small pure functions that the whole program shares: limits, number forms, colours and text for markup.
+// Small functions that the whole program shares: limits, number forms, gaps of time, colours and text for markup.
 
 /** The value, or the limit that it passed. */
 function clampRange(v: number, min: number, max: number): number {
@@ -20,6 +20,14 @@ function layoutNumber(value: unknown, fallback: unknown, min: number, max: numbe
 /** As `layoutNumber`, rounded. */
 function layoutInteger(value: unknown, fallback: unknown, min: number, max: number): number {
   return Math.round(layoutNumber(value, fallback, min, max));
+}
+
+/**
+ * For gaps of time: as `Date.now()`, but it goes on when the system's clock is set back. The page's own clock may stand
+ * still while the machine sleeps.
+ */
+function steadyTime(): number {
+  return Math.max(Date.now(), performance.timeOrigin + performance.now());
 }
 
 /** The share of the way to a target that one frame of `dt` seconds covers, with the time constant `seconds`. */

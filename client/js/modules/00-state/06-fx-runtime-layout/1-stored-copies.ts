@@ -46,11 +46,7 @@ function readCurrentFxAutosaveStorageRaw(): CurrentFxAutosavePayload | null {
 }
 
 function parseCurrentFxAutosaveText(text: string | null): CurrentFxAutosavePayload | null {
-  try {
-    return plainCurrentFxAutosavePayload(JSON.parse(text || 'null'));
-  } catch {
-    return null;
-  }
+  return plainCurrentFxAutosavePayload(parseStoredJson(text));
 }
 
 function readDesktopCurrentFxAutosaveRaw(): CurrentFxAutosavePayload | null {

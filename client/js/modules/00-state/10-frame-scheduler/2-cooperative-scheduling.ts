@@ -68,7 +68,7 @@ function framesAreDrawn(): boolean {
 }
 
 function saveVisualStateAtPageExit(): void {
-  for (const save of [() => saveLyricLayout(), () => saveFreeCameraState()]) {
+  for (const save of [() => saveLyricLayout(), () => flushFreeCameraState()]) {
     try {
       save();
     } catch {

@@ -84,6 +84,11 @@ function saveFreeCameraState() {
   savePreferenceText(FREE_CAMERA_STORE_KEY, JSON.stringify(stored));
 }
 
+/** At the end of the page. Every move has been stored; another tab's later pose stays. */
+function flushFreeCameraState() {
+  if (freeCameraDeferredSaveTimer || !isStoredElsewhere(FREE_CAMERA_STORE_KEY)) saveFreeCameraState();
+}
+
 function scheduleFreeCameraStateSave(delay = FREE_CAMERA_SAVE_GAP_MS) {
   if (freeCameraDeferredSaveTimer) return;
   freeCameraDeferredSaveTimer = window.setTimeout(() => {

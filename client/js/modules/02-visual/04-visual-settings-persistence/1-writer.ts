@@ -8,13 +8,11 @@ var currentFxDiskTimer = 0;
 function writeCurrentFxAutosavePayload(payload: unknown, opts: { syncDisk?: boolean } = {}): boolean {
   const plain = plainCurrentFxAutosavePayload(payload);
   if (!plain) return false;
-  let stored = true;
-  try {
-    localStorage.setItem(CURRENT_FX_AUTOSAVE_STORE_KEY, JSON.stringify(plain));
-    localStorage.removeItem(LYRIC_LAYOUT_STORE_KEY);
-  } catch (error) {
-    console.warn('[FxAutosave] localStorage write failed, disk mirror will be used:', error);
-    stored = false;
+  const warning = '[FxAutosave] localStorage write failed, disk mirror will be used:';
+  const stored = saveStoredJson(CURRENT_FX_AUTOSAVE_STORE_KEY, plain, warning);
+  if (stored) {
+    removeStoredText(LYRIC_LAYOUT_STORE_KEY);
+    currentFxAutosaveWrittenAt = currentFxAutosaveTimestamp(plain);
   }
   if (opts.syncDisk) persistCurrentFxAutosaveDisk(plain, true);
   else queueCurrentFxAutosaveDiskWrite(plain);

@@ -28,6 +28,8 @@ interface FxSaveOptions {
   syncDisk?: boolean;
   /** Reasons of waiting saves that this one stands for too. */
   earlierReasons?: FxSaveReason[];
+  /** What has changed, when the reason stands for all settings: enough once another tab has saved some, too. */
+  fields?: string[];
 }
 
 const FX_AUTOSAVE_QUIET_MS = 7000;
@@ -35,6 +37,9 @@ const FX_AUTOSAVE_QUIET_MS = 7000;
 var currentFxAutosaveBootAt = Date.now();
 var currentFxAutosaveUserDirty = false;
 var currentFxAutosaveLastUserReason = '';
+var currentFxAutosaveWrittenAt = currentFxAutosaveBootAt;
+/** Another tab has saved settings that this one doesn't show: what's stored is more than this tab's look. */
+var currentFxAutosaveShared = false;
 
 /** The user has changed something: automatic saves may write from now on. */
 function markCurrentFxAutosaveUserDirty(reason?: FxSaveReason): void {
@@ -117,21 +122,36 @@ function scopeCurrentFxAutosavePayload(
   if (!plainCurrentFxAutosavePayload(payload) || !opts.user) return payload;
   const reasons = [...(opts.earlierReasons ?? []), currentFxAutosaveSaveReason(opts, '')];
   const touched = reasons.map(reason => currentFxAutosaveTouchedKeys(reason, payload));
-  if (touched.includes(null)) return payload;
+  const isWhole = touched.includes(null);
+  if (isWhole && !opts.fields) return payload;
+  const stored = readCurrentFxAutosave();
+  if (!isCurrentFxAutosaveShared(stored) && isWhole) return payload;
   const scoped: CurrentFxAutosavePayload = {
-    ...readCurrentFxAutosave(),
+    ...stored,
     ...currentFxAutosaveStamps(opts, 'scoped'),
   };
-  for (const key of ['autosavedAt', 'autosaveReason', ...(touched.flat() as string[])]) {
+  for (const key of ['autosavedAt', 'autosaveReason', ...(isWhole ? opts.fields! : touched.flat())] as string[]) {
     if (Object.hasOwn(payload, key)) scoped[key] = payload[key];
   }
   return scoped;
 }
 
+/**
+ * Tabs keep the look that they show, so that no scene changes by itself: each one saves only what the user changes in
+ * it, as soon as another has saved something. The next start has the last change of each setting.
+ */
+function isCurrentFxAutosaveShared(stored: CurrentFxAutosavePayload | null): boolean {
+  currentFxAutosaveShared ||= currentFxAutosaveTimestamp(stored) > currentFxAutosaveWrittenAt;
+  return currentFxAutosaveShared;
+}
+
+whenStoredElsewhere(CURRENT_FX_AUTOSAVE_STORE_KEY, () => (currentFxAutosaveShared = true));
+
 /** Whether an automatic save would do more harm than good. */
 function shouldSkipCurrentFxAutosaveWrite(payload: CurrentFxAutosavePayload, opts: FxSaveOptions = {}): boolean {
   if (opts.user) return false;
   const stored = readCurrentFxAutosaveStorageRaw();
+  if (isCurrentFxAutosaveShared(stored)) return true;
   if (currentFxAutosaveHasUserVisualState(stored) && currentFxAutosavePayloadLooksDefaultCritical(payload)) return true;
   return !currentFxAutosaveUserDirty && Date.now() - currentFxAutosaveBootAt < FX_AUTOSAVE_QUIET_MS;
 }

@@ -5,12 +5,18 @@ var lyricLayoutSaveOpts: FxSaveOptions | null = null;
 var lyricLayoutSaveTimer = 0;
 var currentFxAutosaveStampedAt = 0;
 
+/** The user has been told that there's no room for settings. */
+var fxUnstoredTold = false;
+
 /** Saves all visual settings, not only the lyrics'. A user's save writes only what its `reason` names. */
 function saveLyricLayout(opts: FxSaveOptions = {}): void {
   // A large picture in the record takes long to write: quick changes then wait for the last of them.
-  const changesPicture = /^background(Image|Media|AlbumCover)$/.test(opts.reason ?? '');
-  if (opts.user && hasLargeBackgroundPicture() && !changesPicture) scheduleLyricLayoutSave(0, opts);
+  if (opts.user && hasLargeBackgroundPicture() && !changesBackgroundPicture(opts)) scheduleLyricLayoutSave(0, opts);
   else saveLyricLayoutNow(opts);
+}
+
+function changesBackgroundPicture({ reason }: FxSaveOptions): boolean {
+  return /^background(Image|Media|AlbumCover)$/.test(reason ?? '');
 }
 
 function saveLyricLayoutNow(opts: FxSaveOptions): void {
@@ -18,8 +24,13 @@ function saveLyricLayoutNow(opts: FxSaveOptions): void {
   if (waiting) saveLyricLayoutNow(waiting);
   if (opts.user) markCurrentFxAutosaveUserDirty(opts.reason || 'layout');
   try {
-    const payload = scopeCurrentFxAutosavePayload(currentFxAutosavePayload(opts), opts);
-    if (!shouldSkipCurrentFxAutosaveWrite(payload, opts)) writeCurrentFxAutosavePayload(payload, opts);
+    const look = currentFxAutosavePayload(opts);
+    const payload = scopeCurrentFxAutosavePayload(look, opts);
+    if (shouldSkipCurrentFxAutosaveWrite(payload, opts)) return;
+    const stored = writeCurrentFxAutosavePayload(payload, opts);
+    // Who chooses a picture tells by itself when it's too large; a host keeps the settings on its disk.
+    if (!stored && opts.user && !changesBackgroundPicture(opts) && !getDesktopWindowApi()) tellFxUnstored();
+    if (payload === look) currentFxAutosaveShared = false;
   } catch (error) {
     console.warn('[FxAutosave] full save failed:', error);
     try {
@@ -31,6 +42,13 @@ function saveLyricLayoutNow(opts: FxSaveOptions): void {
       console.warn('[FxAutosave] fallback save failed:', patchError);
     }
   }
+}
+
+/** Once, after the notice of the change itself. */
+function tellFxUnstored(): void {
+  if (fxUnstoredTold) return;
+  fxUnstoredTold = true;
+  setTimeout(() => showToast('本地存储空间不足，视觉设置只保留到页面关闭'));
 }
 
 /** Saves once the changes pause; one save then stands for all that came in. */

@@ -98,8 +98,7 @@ function normalizeCustomLyricFontRecord(raw: any): CustomLyricFontRecord | null 
 }
 
 /** Valid ones only. */
-function readCustomLyricFonts(): CustomLyricFontRecord[] {
-  const stored: unknown = readStoredJson(CUSTOM_LYRIC_FONT_STORE_KEY);
+function readCustomLyricFonts(stored = readStoredJson(CUSTOM_LYRIC_FONT_STORE_KEY)): CustomLyricFontRecord[] {
   if (!Array.isArray(stored)) return [];
   const fonts = stored.map(normalizeCustomLyricFontRecord).filter(font => font !== null);
   return fonts.slice(0, CUSTOM_LYRIC_FONT_MAX_COUNT);
@@ -107,7 +106,7 @@ function readCustomLyricFonts(): CustomLyricFontRecord[] {
 
 /** False when they don't fit into the storage. */
 function saveCustomLyricFonts(): boolean {
-  return saveStoredJson(CUSTOM_LYRIC_FONT_STORE_KEY, customLyricFonts, '[LyricFont] save failed');
+  return saveSharedRecord(CUSTOM_LYRIC_FONT_STORE_KEY, '[LyricFont] save failed');
 }
 
 /** Makes them known to the browser, so that canvases can draw with them. */

@@ -20,12 +20,12 @@ function localBeatModeLabel(mode: string): string {
 /** A map that can't be read is left out; the others stay. */
 function readLocalBeatMapCache(): Record<string, LocalBeatCacheEntry> {
   const cache: Record<string, LocalBeatCacheEntry> = Object.create(null);
-  for (const [localKey, stored] of readStoredEntries(LOCAL_BEATMAP_STORE_KEY)) {
+  for (const [localKey, stored] of Object.entries(plainRecord(readStoredJson(LOCAL_BEATMAP_STORE_KEY)))) {
     const entry: LocalBeatCacheEntry = { updatedAt: stored?.updatedAt || 0 };
     for (const mode of ['mr', 'dj'] as const) {
       try {
         const map = unpackLocalBeatMap(stored?.[mode]);
-        if (map) entry[mode] = map;
+        if (map && hasReadableBeats(map)) entry[mode] = map;
       } catch (error) {
         console.warn('[LocalBeatCache]', localKey, mode, error);
       }
@@ -35,16 +35,22 @@ function readLocalBeatMapCache(): Record<string, LocalBeatCacheEntry> {
   return cache;
 }
 
-function readLocalBeatPrefs(): Record<string, LocalBeatMode> {
+/** Maps of later versions come as they were stored, with anything in them. */
+function hasReadableBeats({ kicks, beats, cameraBeats, pulseBeats, sectionSteps }: BeatMap): boolean {
+  const lists: unknown[] = [kicks, beats, cameraBeats, pulseBeats, sectionSteps];
+  return lists.every(list => list == null || (Array.isArray(list) && !list.includes(null)));
+}
+
+function readLocalBeatPrefs(stored = readStoredJson(LOCAL_BEAT_PREF_STORE_KEY)): Record<string, LocalBeatMode> {
   const prefs: Record<string, LocalBeatMode> = Object.create(null);
-  for (const [localKey, mode] of readStoredEntries(LOCAL_BEAT_PREF_STORE_KEY)) {
+  for (const [localKey, mode] of Object.entries(plainRecord(stored))) {
     if (mode === 'mr' || mode === 'dj') prefs[localKey] = mode;
   }
   return prefs;
 }
 
 function saveLocalBeatPrefs(): void {
-  savePreferenceText(LOCAL_BEAT_PREF_STORE_KEY, JSON.stringify(localBeatMapPrefs));
+  saveSharedRecord(LOCAL_BEAT_PREF_STORE_KEY);
 }
 
 /** The newest entries as they're stored; all of them without a number. */
@@ -63,13 +69,17 @@ function packLocalBeatCache(maxEntries?: number) {
 
 /** Stores fewer maps when they don't fit. False when not even three do: then the old ones stay stored. */
 function saveLocalBeatMapCache(): boolean {
-  for (const count of [12, 8, 5, 3]) {
-    try {
-      localStorage.setItem(LOCAL_BEATMAP_STORE_KEY, JSON.stringify(packLocalBeatCache(count)));
-      return true;
-    } catch {}
+  if (isStoredElsewhere(LOCAL_BEATMAP_STORE_KEY)) takeStoredBeatMaps();
+  return [12, 8, 5, 3].some(count => saveStoredJson(LOCAL_BEATMAP_STORE_KEY, packLocalBeatCache(count)));
+}
+
+/** Maps that another tab has made. Where both have one, the newer stays. */
+function takeStoredBeatMaps(): void {
+  for (const [localKey, stored] of Object.entries(readLocalBeatMapCache())) {
+    const own = localBeatMapCache[localKey];
+    const isNewer = stored.updatedAt > (own?.updatedAt ?? -1);
+    localBeatMapCache[localKey] = isNewer ? { ...own, ...stored } : { ...stored, ...own };
   }
-  return false;
 }
 
 // ---- One file's maps ----
@@ -161,3 +171,9 @@ async function fetchLocalBeatMap(song: Song, audioUrl: string, modes: LocalBeatM
     if (stillPlays()) openLocalBeatModal(song, audioUrl);
   }
 }
+
+shareRecord(LOCAL_BEAT_PREF_STORE_KEY, {
+  read: readLocalBeatPrefs,
+  get: () => localBeatMapPrefs,
+  set: prefs => (localBeatMapPrefs = prefs),
+});

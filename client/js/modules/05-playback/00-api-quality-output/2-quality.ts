@@ -70,7 +70,12 @@ function readPlaybackQualityPreference(): PlaybackQualityPreference {
   // Earlier versions kept one level word for all services.
   const word = readPreferenceText(PLAYBACK_QUALITY_STORE_KEY)?.trim();
   const isWord = word && word !== 'null' && !word.startsWith('{');
-  const stored = isWord ? { netease: word, qq: word, kugou: word } : readStoredJson(PLAYBACK_QUALITY_STORE_KEY);
+  return normalizePlaybackQualityPreference(
+    isWord ? { netease: word, qq: word, kugou: word } : readStoredJson(PLAYBACK_QUALITY_STORE_KEY),
+  );
+}
+
+function normalizePlaybackQualityPreference(stored: any): PlaybackQualityPreference {
   return Object.fromEntries(
     Object.entries(PLAYBACK_QUALITY_DEFAULTS).map(([provider, level]) => [
       provider,
@@ -80,7 +85,7 @@ function readPlaybackQualityPreference(): PlaybackQualityPreference {
 }
 
 function savePlaybackQualityPreference(): void {
-  saveStoredJson(PLAYBACK_QUALITY_STORE_KEY, playbackQualityPrefs);
+  saveSharedRecord(PLAYBACK_QUALITY_STORE_KEY);
 }
 
 function getProviderPlaybackQuality(provider?: string): string {
@@ -371,3 +376,12 @@ function bindQualityControl(): void {
   }
   updatePlaybackQualityUi();
 }
+
+shareRecord(PLAYBACK_QUALITY_STORE_KEY, {
+  read: normalizePlaybackQualityPreference,
+  get: () => playbackQualityPrefs,
+  set: prefs => {
+    playbackQualityPrefs = prefs;
+    updatePlaybackQualityUi();
+  },
+});

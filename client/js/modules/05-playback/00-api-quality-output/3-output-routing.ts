@@ -58,10 +58,15 @@ function readAudioInputBridgePreference(): AudioInputBridgeState {
   return { enabled: !!stored?.enabled, deviceId: String(stored?.deviceId ?? '') };
 }
 
+/** Each tab plays where it was told to; what another one has stored since stays where nothing has changed here. */
 function saveAudioOutputRoute(): void {
-  savePreferenceText(AUDIO_OUTPUT_DEVICE_STORE_KEY, audioOutputDeviceId);
-  saveStoredJson(AUDIO_OUTPUT_MIRROR_STORE_KEY, audioOutputMirrorDeviceIds);
-  saveStoredJson(AUDIO_INPUT_BRIDGE_STORE_KEY, audioInputBridgeState);
+  const saveChoice = (key: string, text: string, unset: string) => {
+    const known = knownStoredTexts.get(key) ?? unset;
+    if (text !== known || !isStoredElsewhere(key)) savePreferenceText(key, text);
+  };
+  saveChoice(AUDIO_OUTPUT_DEVICE_STORE_KEY, audioOutputDeviceId, '');
+  saveChoice(AUDIO_OUTPUT_MIRROR_STORE_KEY, JSON.stringify(audioOutputMirrorDeviceIds), '[]');
+  saveChoice(AUDIO_INPUT_BRIDGE_STORE_KEY, JSON.stringify(audioInputBridgeState), '{"enabled":false,"deviceId":""}');
 }
 
 // ---- Devices ----

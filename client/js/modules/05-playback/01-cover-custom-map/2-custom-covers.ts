@@ -36,14 +36,14 @@ function songCoverSrc(song?: Song | null, size?: number): string {
   return getCustomCoverForSong(song) || coverUrlWithSize(song?.cover, size);
 }
 
-function readCustomCoverMap(): Record<string, string> {
+function readCustomCoverMap(stored = readStoredJson(CUSTOM_COVER_STORE_KEY)): Record<string, string> {
   const covers: Record<string, string> = Object.create(null);
-  const stored = readStoredJson(CUSTOM_COVER_STORE_KEY);
-  return stored && typeof stored === 'object' && !Array.isArray(stored) ? Object.assign(covers, stored) : covers;
+  for (const [key, cover] of Object.entries(plainRecord(stored))) if (typeof cover === 'string') covers[key] = cover;
+  return covers;
 }
 
 function saveCustomCoverMap(): boolean {
-  return saveStoredJson(CUSTOM_COVER_STORE_KEY, customCoverMap, 'custom cover save failed:');
+  return saveSharedRecord(CUSTOM_COVER_STORE_KEY, 'custom cover save failed:');
 }
 
 // The song itself and, under the same key, its copies in the queue and the local song being played.
@@ -110,3 +110,22 @@ function updateCustomCoverButton() {
   button.title = hasCover ? '取消自定义封面' : '当前没有自定义封面';
   button.setAttribute('aria-label', button.title);
 }
+
+/** Another tab has given covers to songs or taken them away: the songs here carry copies. */
+function takeCustomCovers(covers: Record<string, string>): void {
+  const before = customCoverMap;
+  const current = currentCoverSong();
+  customCoverMap = covers;
+  for (const song of new Set([...playQueue, currentLocalSong])) {
+    const key = songCustomCoverKey(song);
+    if (!song || before[key] === covers[key]) continue;
+    if (covers[key]) song.customCover = covers[key];
+    else delete song.customCover;
+    if (song !== current) continue;
+    if (covers[key]) applyCoverDataUrl(covers[key]);
+    else loadCoverFromUrl(coverUrlWithSize(song.cover, 400));
+  }
+  renderChangedCovers('custom-cover-shared');
+}
+
+shareRecord(CUSTOM_COVER_STORE_KEY, { read: readCustomCoverMap, get: () => customCoverMap, set: takeCustomCovers });

@@ -118,11 +118,8 @@ async function handleHomeDashboardVideoFile(file?: File | null): Promise<void> {
   };
   try {
     await homeDashboardPutVideoBlob(file, meta);
-    localStorage.setItem(HOME_DASHBOARD_VIDEO_META_KEY, JSON.stringify(meta));
-    homeDashboardVideoDecodeFailed = false;
-    homeDashboardReleaseVideoSource(true);
-    homeDashboardRenderVideoActions();
-    homeDashboardUpdateVideoPower();
+    if (!saveStoredJson(HOME_DASHBOARD_VIDEO_META_KEY, meta)) throw new Error('HOME_VIDEO_META_FAILED');
+    showChangedHomeVideo();
     homeDashboardNotify('主页 MP4 已保存');
   } catch (error) {
     console.warn('[HomeDashboardVideoSave]', error);
@@ -130,23 +127,23 @@ async function handleHomeDashboardVideoFile(file?: File | null): Promise<void> {
   }
 }
 
-async function clearHomeDashboardVideo(): Promise<void> {
-  forgetHomeVideoMeta();
+/** There is another film, or none any more. */
+function showChangedHomeVideo(): void {
   homeDashboardVideoDecodeFailed = false;
   homeDashboardReleaseVideoSource(true);
   homeDashboardRenderVideoActions();
+  homeDashboardUpdateVideoPower();
+}
+
+async function clearHomeDashboardVideo(): Promise<void> {
+  removeStoredText(HOME_DASHBOARD_VIDEO_META_KEY);
+  showChangedHomeVideo();
   try {
     await homeDashboardDeleteVideoBlob();
   } catch (error) {
     console.warn('[HomeDashboardVideoDelete]', error);
   }
   homeDashboardNotify('已恢复主页默认动画');
-}
-
-function forgetHomeVideoMeta(): void {
-  try {
-    localStorage.removeItem(HOME_DASHBOARD_VIDEO_META_KEY);
-  } catch {} // storage that can't be written holds nothing either
 }
 
 function homeDashboardRenderVideoActions(): void {
@@ -212,7 +209,7 @@ async function homeDashboardAttachVideo(): Promise<void> {
     overtaken = token !== homeDashboardVideoLoadToken || !homeDashboardVideoShouldPlay();
     if (overtaken) return;
     if (!record?.blob) {
-      forgetHomeVideoMeta();
+      removeStoredText(HOME_DASHBOARD_VIDEO_META_KEY);
       homeDashboardRenderVideoActions();
       return;
     }
@@ -272,3 +269,5 @@ function bindHomeDashboardVideoControls(): void {
   homeDashboardVideoBodyObserver.observe(document.body, { attributeFilter: ['class'] });
   window.addEventListener('pagehide', () => homeDashboardReleaseVideoSource(true));
 }
+
+whenStoredElsewhere(HOME_DASHBOARD_VIDEO_META_KEY, showChangedHomeVideo);

@@ -7,33 +7,35 @@ interface CustomLyricEntry {
   updatedAt: number;
 }
 
+type CustomLyricPrefs = Record<string, 'custom' | 'original'>;
+
 // The song of the open editor: the next track may start while the user writes.
 var customLyricEditorSong: Song | null = null;
 var customLyricCloseTimer = 0;
 
-function readCustomLyricMap(): Record<string, CustomLyricEntry> {
+function readCustomLyricMap(stored = readStoredJson(CUSTOM_LYRIC_STORE_KEY)): Record<string, CustomLyricEntry> {
   const entries: Record<string, CustomLyricEntry> = Object.create(null);
-  for (const [key, value] of readStoredEntries(CUSTOM_LYRIC_STORE_KEY)) {
+  for (const [key, value] of Object.entries(plainRecord(stored))) {
     const text = typeof value === 'string' ? value : value?.text;
     if (typeof text === 'string') entries[key] = { text, updatedAt: Number(value.updatedAt) || 0 };
   }
   return entries;
 }
 
-function readCustomLyricPrefs(): Record<string, 'custom' | 'original'> {
-  const prefs: Record<string, 'custom' | 'original'> = Object.create(null);
-  for (const [key, value] of readStoredEntries(CUSTOM_LYRIC_PREF_STORE_KEY)) {
+function readCustomLyricPrefs(stored = readStoredJson(CUSTOM_LYRIC_PREF_STORE_KEY)): CustomLyricPrefs {
+  const prefs: CustomLyricPrefs = Object.create(null);
+  for (const [key, value] of Object.entries(plainRecord(stored))) {
     if (value === 'custom' || value === 'original') prefs[key] = value;
   }
   return prefs;
 }
 
 function saveCustomLyricMap(): boolean {
-  return saveStoredJson(CUSTOM_LYRIC_STORE_KEY, customLyricMap, 'custom lyric save failed:');
+  return saveSharedRecord(CUSTOM_LYRIC_STORE_KEY, 'custom lyric save failed:');
 }
 
 function saveCustomLyricPrefs(): void {
-  saveStoredJson(CUSTOM_LYRIC_PREF_STORE_KEY, customLyricPrefs);
+  saveSharedRecord(CUSTOM_LYRIC_PREF_STORE_KEY);
 }
 
 /** Empty for a song that can't hold lyrics of its own. */
@@ -195,3 +197,24 @@ function deleteCustomLyricForCurrent(): void {
 function isShownLyricKey(key: string): boolean {
   return songCustomLyricKey(currentLyricSong()) === key;
 }
+
+shareRecord(CUSTOM_LYRIC_STORE_KEY, {
+  read: readCustomLyricMap,
+  get: () => customLyricMap,
+  set: lyrics => {
+    const key = songCustomLyricKey(currentLyricSong());
+    const isShown = lyrics[key]?.text === customLyricMap[key]?.text;
+    customLyricMap = lyrics;
+    if (!isShown) applyPreferredLyricsForCurrent();
+  },
+});
+shareRecord(CUSTOM_LYRIC_PREF_STORE_KEY, {
+  read: readCustomLyricPrefs,
+  get: () => customLyricPrefs,
+  set: prefs => {
+    const key = songCustomLyricKey(currentLyricSong());
+    const isShown = prefs[key] === customLyricPrefs[key];
+    customLyricPrefs = prefs;
+    if (!isShown) applyPreferredLyricsForCurrent();
+  },
+});

@@ -188,9 +188,7 @@ function clearQueue(): void {
   startupRestoreHomePending = false;
   pendingPlaybackResumeAt = 0;
   restoredLastPlaybackSnapshot = null;
-  try {
-    localStorage.removeItem(LAST_PLAYBACK_STORE_KEY);
-  } catch {} // without storage there is nothing to forget
+  if (ownsLastPlaybackSnapshot()) removeStoredText(LAST_PLAYBACK_STORE_KEY);
   followQueueRemoval('clear-queue');
 }
 

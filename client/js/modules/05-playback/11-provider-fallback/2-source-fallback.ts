@@ -61,7 +61,7 @@ function ensureSourceFallbackRecovery(
   const carried = sourceFallbackRecoveryFromOptions(opts);
   if (carried) return sourceFallbackRecoveryIdentityActive(carried) ? carried : null;
   cancelSourceFallbackRecovery('new-recovery');
-  const startedAt = Date.now();
+  const startedAt = steadyTime();
   activeSourceFallbackRecovery = {
     id: `source-fallback-${startedAt}-${++sourceFallbackRecoverySerial}`,
     startedAt,
@@ -118,7 +118,9 @@ function sourceFallbackRecoveryIdentityActive(recovery?: SourceFallbackRecovery 
 }
 
 function sourceFallbackRecoveryRemainingMs(recovery?: SourceFallbackRecovery | null): number {
-  return recovery && sourceFallbackRecoveryIdentityActive(recovery) ? Math.max(0, recovery.deadlineAt - Date.now()) : 0;
+  return recovery && sourceFallbackRecoveryIdentityActive(recovery)
+    ? Math.max(0, recovery.deadlineAt - steadyTime())
+    : 0;
 }
 
 function sourceFallbackRecoveryCanContinue(recovery?: SourceFallbackRecovery | null): boolean {
@@ -477,7 +479,7 @@ function settleSourceFallbackTerminal(
   if (recovery) {
     if (!sourceFallbackRecoveryIdentityActive(recovery)) return false;
     recovery.terminal = true;
-    recovery.terminalAt = Date.now();
+    recovery.terminalAt = steadyTime();
     activeSourceFallbackRecovery = null;
   }
   playToggleBusy = false;
@@ -550,7 +552,7 @@ function handlePlaybackUnavailable(song: Song, data?: SongUrlReply | null): void
 function markQueueItemPlaybackFailed(idx: number, recovery?: SourceFallbackRecovery | null): void {
   const song = playQueue[idx];
   if (!song) return;
-  song._lastPlaybackFailAt = Date.now();
+  song._lastPlaybackFailAt = steadyTime();
   song._lastPlaybackFailRecoveryId = recovery?.id ?? '';
 }
 
@@ -559,7 +561,7 @@ function isQueueItemRecentlyPlaybackFailed(idx: number): boolean {
 }
 
 function hasRecentPlaybackFailure(song?: Song | null, recovery?: SourceFallbackRecovery | null): boolean {
-  if (!song?._lastPlaybackFailAt || Date.now() - song._lastPlaybackFailAt >= RECENT_PLAYBACK_FAILURE_MS) return false;
+  if (!song?._lastPlaybackFailAt || steadyTime() - song._lastPlaybackFailAt >= RECENT_PLAYBACK_FAILURE_MS) return false;
   return !recovery || song._lastPlaybackFailRecoveryId === recovery.id;
 }
 

@@ -42,3 +42,10 @@ function moveUserPlaylistIndex(
   if (opts.rebuildShelf !== false) safeShelfRebuild('playlist-reorder', true);
   return true;
 }
+
+whenStoredElsewhere(PLAYLIST_REORDER_STORE_KEY, () => {
+  if (!applyUserPlaylistOrder()) return;
+  playlistCatalogRevision++;
+  renderUserPlaylistsList({ animate: false });
+  safeShelfRebuild('playlist-reorder', true);
+});

@@ -183,7 +183,10 @@ function captureCameraArchiveState(): FxArchiveSnapshot {
 }
 
 /** Makes a snapshot the player's look and saves it. Returns false, changing nothing, when it isn't a record. */
-function applyFxArchiveSnapshot(snapshot: unknown): boolean {
+function applyFxArchiveSnapshot(
+  snapshot: unknown,
+  save: FxSaveOptions = { user: true, reason: 'archiveApply' },
+): boolean {
   const data = normalizeFxArchiveSnapshot(snapshot);
   if (!data) return false;
   const { visualPresetSchema, preset, ...settings } = data;
@@ -214,7 +217,7 @@ function applyFxArchiveSnapshot(snapshot: unknown): boolean {
   applyWallpaperModeState(true);
   updateRenderPowerClasses();
   applyRendererPowerMode();
-  saveLyricLayout({ user: true, reason: 'archiveApply' });
+  saveLyricLayout(save);
   return true;
 }
 

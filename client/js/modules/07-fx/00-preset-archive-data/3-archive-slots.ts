@@ -20,8 +20,7 @@ var userFxArchiveEditing = -1;
 
 // ---- Storage ----
 
-function readUserFxArchives(): UserFxArchiveSlot[] {
-  const stored = readStoredJson(USER_FX_ARCHIVE_STORE_KEY);
+function readUserFxArchives(stored = readStoredJson(USER_FX_ARCHIVE_STORE_KEY)): UserFxArchiveSlot[] {
   if (!Array.isArray(stored)) return [];
   return stored.map(readUserFxArchiveSlot).filter(slot => slot.snapshot || slot.savedAt || slot.createdAt);
 }
@@ -39,13 +38,20 @@ function readUserFxArchiveSlot(stored: any, index: number): UserFxArchiveSlot {
 
 /** Stores the list and returns whether that went well; if it didn't, the user is told. */
 function saveUserFxArchives(): boolean {
-  try {
-    localStorage.setItem(USER_FX_ARCHIVE_STORE_KEY, JSON.stringify(userFxArchives));
-    return true;
-  } catch {
-    showToast('用户存档保存失败，本地存储空间可能不足');
-    return false;
-  }
+  const stored = saveSharedRecord(USER_FX_ARCHIVE_STORE_KEY);
+  if (!stored) showToast('用户存档保存失败，本地存储空间可能不足');
+  return stored;
+}
+
+/** Another tab has changed the list. A slot that is being renamed here is so at its new place, too. */
+function takeUserFxArchives(slots: UserFxArchiveSlot[]): void {
+  const renamed = userFxArchives[userFxArchiveEditing];
+  const typed = userFxArchiveNameField(userFxArchiveEditing)?.value;
+  userFxArchives = slots;
+  userFxArchiveEditing = renamed ? slots.findIndex(slot => slot.createdAt === renamed.createdAt) : -1;
+  renderUserFxArchives();
+  const field = userFxArchiveNameField(userFxArchiveEditing);
+  if (field && typed !== undefined) field.value = typed;
 }
 
 /** Also true when the storage can't be read: what lies there isn't replaced then. */
@@ -163,6 +169,11 @@ function addImportedUserFxArchiveSlot(slot: UserFxArchiveSlot | null, toastLabel
   return true;
 }
 
+shareRecord(USER_FX_ARCHIVE_STORE_KEY, {
+  read: readUserFxArchives,
+  get: () => userFxArchives,
+  set: takeUserFxArchives,
+});
 if (!hasStoredUserFxArchives()) {
   userFxArchives = [createPackagedDefaultUserFxArchiveSlot()];
   saveUserFxArchives();

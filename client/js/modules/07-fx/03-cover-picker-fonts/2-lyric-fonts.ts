@@ -114,3 +114,14 @@ function removeCustomLyricFont(event: Event, id: string): void {
 }
 
 updateLyricFontControls();
+
+shareRecord(CUSTOM_LYRIC_FONT_STORE_KEY, {
+  read: readCustomLyricFonts,
+  // Whether the page has a font is known to this tab alone.
+  get: () => customLyricFonts.map(({ loaded, ...font }) => font),
+  set: fonts => {
+    customLyricFonts = fonts.map(font => customLyricFonts.find(({ id }) => id === font.id) ?? font);
+    registerSavedCustomLyricFonts();
+    updateLyricFontControls();
+  },
+});

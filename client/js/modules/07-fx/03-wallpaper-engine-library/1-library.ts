@@ -119,7 +119,7 @@ var wallpaperEngineSelection = readWallpaperEngineSelection();
 
 /** Projects and scene sessions have ids of 24 hex digits. */
 function isWallpaperEngineId(id: unknown): boolean {
-  return /^[0-9a-f]{24}$/i.test(String(id ?? ''));
+  return typeof id === 'string' && /^[0-9a-f]{24}$/i.test(id);
 }
 
 // ---- What the host sends ----
@@ -246,8 +246,11 @@ function saveWallpaperEngineSelection(): void {
 }
 
 function readWallpaperEngineIdSet(key: string): Set<string> {
-  const ids = readStoredJson(key);
-  return new Set(Array.isArray(ids) ? ids.map(String).filter(isWallpaperEngineId) : []);
+  return new Set(readWallpaperEngineIds(readStoredJson(key)));
+}
+
+function readWallpaperEngineIds(stored: any): string[] {
+  return Array.isArray(stored) ? stored.filter(isWallpaperEngineId) : [];
 }
 
 function saveWallpaperEngineIdSet(key: string, ids: Set<string>): void {
@@ -428,6 +431,7 @@ function renewWallpaperEngineSelection(): void {
 
 function toggleFavoriteWallpaperEngineItem(id: unknown): void {
   const text = String(id);
+  catchUpWithOtherTabs(WALLPAPER_ENGINE_FAVORITES_STORE_KEY);
   if (!favoriteWallpaperEngineIds.delete(text)) favoriteWallpaperEngineIds.add(text);
   saveWallpaperEngineIdSet(WALLPAPER_ENGINE_FAVORITES_STORE_KEY, favoriteWallpaperEngineIds);
   renderWallpaperEngineLibrary();
@@ -435,6 +439,7 @@ function toggleFavoriteWallpaperEngineItem(id: unknown): void {
 
 /** Takes the project off the list only: behind the player it stays. */
 function hideWallpaperEngineItem(id: unknown): void {
+  catchUpWithOtherTabs(WALLPAPER_ENGINE_HIDDEN_STORE_KEY);
   hiddenWallpaperEngineIds.add(String(id));
   saveWallpaperEngineIdSet(WALLPAPER_ENGINE_HIDDEN_STORE_KEY, hiddenWallpaperEngineIds);
   renderWallpaperEngineLibrary();
@@ -447,3 +452,20 @@ function restoreHiddenWallpaperEngineItems(): void {
   renderWallpaperEngineLibrary();
   showToast('已恢复全部隐藏壁纸');
 }
+
+shareRecord(WALLPAPER_ENGINE_FAVORITES_STORE_KEY, {
+  read: readWallpaperEngineIds,
+  get: () => [...favoriteWallpaperEngineIds],
+  set: ids => {
+    favoriteWallpaperEngineIds = new Set(ids);
+    renderWallpaperEngineLibrary();
+  },
+});
+shareRecord(WALLPAPER_ENGINE_HIDDEN_STORE_KEY, {
+  read: readWallpaperEngineIds,
+  get: () => [...hiddenWallpaperEngineIds],
+  set: ids => {
+    hiddenWallpaperEngineIds = new Set(ids);
+    renderWallpaperEngineLibrary();
+  },
+});

@@ -6,11 +6,10 @@ type HotkeyScope = keyof HotkeySettings;
 // ---- Kept ----
 
 /** The stored bindings over the defaults: a cleared one stays cleared, and a new action has its own. */
-function readHotkeySettings(): HotkeySettings {
+function readHotkeySettings(stored = readStoredJson(HOTKEY_SETTINGS_STORE_KEY)): HotkeySettings {
   const settings = getHotkeyDefaults();
-  const stored = readStoredJson(HOTKEY_SETTINGS_STORE_KEY);
   for (const scope of ['local', 'global'] as const) {
-    for (const [action, binding] of Object.entries(stored?.[scope] ?? {})) {
+    for (const [action, binding] of Object.entries(plainRecord(stored?.[scope]))) {
       if (typeof binding === 'string') settings[scope][action] = binding;
     }
   }
@@ -25,7 +24,7 @@ function getHotkeyDefaults(): HotkeySettings {
 }
 
 function saveHotkeySettings(): void {
-  saveStoredJson(HOTKEY_SETTINGS_STORE_KEY, hotkeySettings ?? getHotkeyDefaults());
+  saveSharedRecord(HOTKEY_SETTINGS_STORE_KEY);
 }
 
 function hotkeyActionMeta(key: string): HotkeyAction | null {
@@ -99,3 +98,12 @@ function hotkeyToAccelerator(binding?: string): string {
 function shortHotkeyPart(part: string): string {
   return part.replace(/^(Arrow(?=Left|Right|Up|Down)|Key(?=[A-Z]$)|Digit(?=\d$))/, '');
 }
+
+shareRecord(HOTKEY_SETTINGS_STORE_KEY, {
+  read: readHotkeySettings,
+  get: () => hotkeySettings ?? getHotkeyDefaults(),
+  set: settings => {
+    hotkeySettings = settings;
+    renderHotkeySettings();
+  },
+});

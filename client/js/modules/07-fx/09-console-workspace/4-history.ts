@@ -305,15 +305,16 @@ function fxConsoleApplyState(
   if (!state || fxConsoleHistoryApplying) return false;
   const changes = fxConsoleMergeChanges(records);
   if (fxConsoleChangesEmpty(changes)) return false;
+  const save: FxSaveOptions = { user: true, reason: 'consoleHistoryUndo', fields: changes.fx };
   fxConsoleHistoryApplying = true;
   try {
     const adapter = allowAdapter && records.length === 1 && !changes.prefs.length ? records[0].adapter : undefined;
     if (!(adapter && fxConsoleReplayInput(adapter, state, changes)) && changes.fx.length) {
-      fxConsoleApplySettings(state, changes.fx);
+      fxConsoleApplySettings(state, changes.fx, save);
     }
     fxConsoleApplyPreferences(state, changes.prefs);
     configureMemoryReductFromFx('history-undo', false);
-    saveLyricLayout({ user: true, reason: 'consoleHistoryUndo' });
+    saveLyricLayout(save);
     showToast(`已回退：${label}`);
     return true;
   } catch (error) {
@@ -340,14 +341,14 @@ function fxConsoleReplayInput(adapter: FxConsoleInputAdapter, state: FxConsoleSt
 
 // Sets `playbackVisualPreset` and `startupVisualPreviewActive` back where the preset isn't part of the step: applying a
 // snapshot would otherwise make the preset of the start-up preview the user's own.
-function fxConsoleApplySettings(state: FxConsoleState, keys: string[]): void {
+function fxConsoleApplySettings(state: FxConsoleState, keys: string[], save: FxSaveOptions): void {
   const snapshot = captureFxArchiveSnapshot();
   // A preset brings its own view along, over which the one from before or the present one is laid.
   const movesView = keys.some(key => key === 'preset' || isCameraArchiveKey(key));
   for (const key of Object.keys(snapshot)) if (!movesView && isCameraArchiveKey(key)) delete snapshot[key];
   for (const key of keys) snapshot[key] = state.fx[key];
   const kept = [playbackVisualPreset, startupVisualPreviewActive] as const;
-  if (!applyFxArchiveSnapshot(snapshot)) throw new Error('视觉状态恢复失败');
+  if (!applyFxArchiveSnapshot(snapshot, save)) throw new Error('视觉状态恢复失败');
   if (!keys.includes('preset')) [playbackVisualPreset, startupVisualPreviewActive] = kept;
 }
 

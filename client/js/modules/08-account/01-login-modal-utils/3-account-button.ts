@@ -226,3 +226,12 @@ function animateAccountProviderReorder(
     motion.onfinish = () => item.classList.remove(movingClass);
   }
 }
+
+whenStoredElsewhere(ACCOUNT_PROVIDER_ORDER_STORE_KEY, () => {
+  syncAccountProviderOrderUi();
+  renderUserBtn();
+});
+whenStoredElsewhere(ACCOUNT_PROVIDER_VISIBLE_STORE_KEY, () => {
+  updateLoginProviderUi();
+  renderUserBtn();
+});

@@ -72,7 +72,5 @@ function applyQQPlaybackStatusEvidence(_reply?: any, _song?: Song | null): boole
 
 /** Earlier versions kept such evidence. */
 function clearQQPlaybackVipEvidence(): void {
-  try {
-    localStorage.removeItem(QQ_PLAYBACK_VIP_EVIDENCE_STORE_KEY);
-  } catch {} // without storage there is none
+  removeStoredText(QQ_PLAYBACK_VIP_EVIDENCE_STORE_KEY);
 }

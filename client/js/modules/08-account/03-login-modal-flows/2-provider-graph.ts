@@ -33,9 +33,7 @@ function markLoginWorkflowConnected(provider: string): void {
 
 function updateLoginNodeGraphUi(): void {
   syncAccountProviderOrderUi();
-  try {
-    localStorage.removeItem(LOGIN_WORKFLOW_CONNECTION_STORE_KEY);
-  } catch {} // without storage there is none
+  removeStoredText(LOGIN_WORKFLOW_CONNECTION_STORE_KEY);
   const connected = loginWorkflowConnectedProviders();
   for (const key of LOGIN_WORKFLOW_PROVIDERS) {
     const node = document.getElementById(`login-provider-${key}`);
