@@ -98,12 +98,8 @@ async function playLocalQueueSong(
 async function passUnreadableFile(start: PlaybackInvocation, opts: PlayQueueOptions): Promise<boolean> {
   markQueueItemPlaybackFailed(start.idx);
   const unreadable = [start.song];
-  const direction = opts.passesUnreadable ?? (opts.manual ? 0 : 1);
-  const others = direction ? [...playQueue.slice(start.idx + 1), ...playQueue.slice(0, start.idx)] : [];
-  if (direction < 0) others.reverse();
   let next: Song | undefined;
-  for (const song of others) {
-    if (hasRecentPlaybackFailure(song)) continue;
+  for (const song of itemsToTryInstead(start.idx, opts)) {
     const readable = !isLocalSong(song) || (!!song.localUrl && (await isMediaReadable(song.localUrl)));
     if (!trackStartStillCurrent(start)) return false;
     if (readable) {
@@ -113,25 +109,35 @@ async function passUnreadableFile(start: PlaybackInvocation, opts: PlayQueueOpti
     unreadable.push(song);
   }
 
-  const tell = (title: string, songs: Song[]) => {
-    songs.forEach(song => namedUnreadableFiles.add(song));
-    const names = songs.slice(0, NAMED_FILES).map(song => `“${song.name}”`);
-    const rest = songs.length > NAMED_FILES ? ` 等 ${songs.length} 个文件` : '';
-    showSourceFallbackNotice(title, `${names.join('、')}${rest}可能已损坏、为空或被移走，请重新导入。`);
-  };
   const idx = next ? playQueue.indexOf(next) : -1;
-  if (idx < 0) {
-    if (opts.startupAutoplay) return false;
-    tellPlayFailure(opts, () => {
-      showToast(start.song.localUrl ? '播放启动失败，请重新选择本地音乐' : '本地文件已失效，请重新导入后继续');
-      tell('无法读取本地文件', unreadable);
-    });
-    return false;
+  if (idx >= 0) {
+    const unnamed = unreadable.filter(song => !namedUnreadableFiles.has(song));
+    if (unnamed.length && !opts.startupAutoplay) nameUnreadableFiles('已跳过无法读取的本地文件', unnamed);
+    const onward = { ...opts, resumeAt: undefined, autoRepeat: false, skipShuffleOrder: true };
+    return !!(await playQueueAt(idx, onward));
   }
-  const unnamed = unreadable.filter(song => !namedUnreadableFiles.has(song));
-  if (unnamed.length && !opts.startupAutoplay) tell('已跳过无法读取的本地文件', unnamed);
-  const plays = await playQueueAt(idx, { ...opts, resumeAt: undefined, autoRepeat: false, skipShuffleOrder: true });
-  return !!plays;
+  if (opts.startupAutoplay) return false;
+  tellPlayFailure(opts, () => {
+    showToast(start.song.localUrl ? '播放启动失败，请重新选择本地音乐' : '本地文件已失效，请重新导入后继续');
+    nameUnreadableFiles('无法读取本地文件', unreadable);
+  });
+  return false;
+}
+
+/** The rest of the queue in the order in which the listener would come to it; nothing for a file that they chose. */
+function itemsToTryInstead(idx: number, { manual, passesUnreadable }: PlayQueueOptions): Song[] {
+  const direction = passesUnreadable ?? (manual ? 0 : 1);
+  if (!direction) return [];
+  const others = [...playQueue.slice(idx + 1), ...playQueue.slice(0, idx)];
+  if (direction < 0) others.reverse();
+  return others.filter(song => !hasRecentPlaybackFailure(song));
+}
+
+function nameUnreadableFiles(title: string, songs: Song[]): void {
+  for (const song of songs) namedUnreadableFiles.add(song);
+  const names = songs.slice(0, NAMED_FILES).map(song => `“${song.name}”`);
+  const rest = songs.length > NAMED_FILES ? ` 等 ${songs.length} 个文件` : '';
+  showSourceFallbackNotice(title, `${names.join('、')}${rest}可能已损坏、为空或被移走，请重新导入。`);
 }
 
 /** Goes on when a file breaks off: damaged further in, or moved while it played, for whose rest the element only waits. */
