@@ -64,7 +64,7 @@ test('signs in to each service through the window that the host opens', async ({
     qishui: '/api/qishui/login/cookie',
     spotify: '/api/spotify/status',
   };
-  for (const [service, path] of Object.entries(paths)) {
+  for (const [service, path] of Object.entries(paths) as [ServiceKey, string][]) {
     replies[path] = { ...account, webSession: true, nickname: `${service} 的林间` };
     replies[path.replace('cookie', 'status').replace('qishui/login', 'qishui')] = replies[path]; // if it's asked again
     await page.evaluate(service => {

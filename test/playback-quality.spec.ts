@@ -47,7 +47,7 @@ test('the menu offers what account and track allow', async ({ page }) => {
     playQueue = [{ id: 1, name: 'Moon' }];
     currentIdx = 0;
     return ['lossless', 'hires', 'lossless'].map(level =>
-      markPlaybackQualityRuntimeCap(playQueue[0], '', level, 'test'),
+      markPlaybackQualityRuntimeCap(playQueue[0], undefined, level, 'test'),
     );
   });
   expect(marked, 'a ceiling only comes down').toEqual([true, false, false]);

@@ -83,7 +83,7 @@ test('the catalogue loads page by page, and one failing service leaves the other
   const known = await page.evaluate(() => [
     userPlaylists.length,
     userPlaylists.at(-1),
-    playlistCatalogSyncState.providers.kugou.error !== '',
+    playlistCatalogSyncState.providers.kugou!.error !== '',
   ]);
   expect(known).toEqual([301, { id: 1, provider: 'qq', source: 'qq' }, true]);
 

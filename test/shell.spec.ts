@@ -236,7 +236,7 @@ test('login lookups', async ({ page }) => {
         ['netease', {}],
         ['spotify', normalizeSpotifyLoginStatus({ loggedIn: true, product: 'Premium' })],
         ['spotify', normalizeSpotifyLoginStatus({ product: 'Premium' })],
-      ] as [string, object][]
+      ] as [ServiceKey, object][]
     ).map(([provider, status]) => providerVipLevel(provider, status)),
   );
   // A signed-out Premium account keeps its product, but its level says none.

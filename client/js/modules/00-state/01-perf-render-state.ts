@@ -24,7 +24,7 @@ interface PlaylistCatalogSyncState {
   token: number;
   loading: boolean;
   timer: number;
-  providers: Record<string, PlaylistCatalogProviderState>;
+  providers: Partial<Record<ServiceKey, PlaylistCatalogProviderState>>;
   error: string;
   startedAt?: number;
 }

@@ -55,15 +55,15 @@ function showSignedOutPlayer(): void {
 function resetAllProviderRendererLoginState(): void {
   const unconfigured = { oauthConfigured: false, oauthMissing: [] };
   loginStatus = signedOutNeteaseStatus();
-  qqLoginStatus = signedOutStatus('qq', 'QQ 音乐');
-  kugouLoginStatus = signedOutStatus('kugou', '酷狗音乐', { playbackKeyReady: false });
-  qishuiLoginStatus = signedOutStatus('qishui', '汽水音乐', {
+  qqLoginStatus = signedOutStatus('qq');
+  kugouLoginStatus = signedOutStatus('kugou', { playbackKeyReady: false });
+  qishuiLoginStatus = signedOutStatus('qishui', {
     configured: false,
     playbackKeyReady: false,
     playbackMode: 'recommend-match',
     ...unconfigured,
   });
-  spotifyLoginStatus = signedOutStatus('spotify', 'Spotify', {
+  spotifyLoginStatus = signedOutStatus('spotify', {
     configured: false,
     product: '',
     playbackKeyReady: false,

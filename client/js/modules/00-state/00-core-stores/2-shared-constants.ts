@@ -25,7 +25,7 @@ const PLAYBACK_RESUME_STALL_DELAYS = [1600, 3600];
 /** After a pause of this length, resuming first asks the service for a fresh stream address. */
 const PLAYBACK_RESUME_LONG_PAUSE_MS = 8 * 60 * 1000;
 /** The same by service, where addresses expire at another time. */
-const PLAYBACK_RESUME_LONG_PAUSE_PROVIDER_MS: Record<string, number> = {
+const PLAYBACK_RESUME_LONG_PAUSE_PROVIDER_MS: Partial<Record<ServiceKey, number>> = {
   qishui: 3 * 60 * 1000,
   qq: 8 * 60 * 1000,
   kugou: 8 * 60 * 1000,
@@ -47,7 +47,7 @@ interface PlaybackQualityOption {
 }
 
 /** What a service plays at until the user chooses. */
-const PLAYBACK_QUALITY_DEFAULTS = {
+const PLAYBACK_QUALITY_DEFAULTS: PlaybackQualityPreference = {
   netease: 'hires',
   qq: 'lossless',
   kugou: 'lossless',
@@ -55,8 +55,8 @@ const PLAYBACK_QUALITY_DEFAULTS = {
   spotify: 'standard',
 };
 
-/** By service, best first. A service without a list uses NetEase's. */
-const PLAYBACK_QUALITY_OPTIONS: Record<string, PlaybackQualityOption[]> = {
+/** Best first. */
+const PLAYBACK_QUALITY_OPTIONS: Record<ServiceKey, PlaybackQualityOption[]> = {
   netease: [
     { key: 'jymaster', title: '超清母带', sub: 'SVIP / 最高规格', svip: true },
     { key: 'hires', title: '高清臻音', sub: '默认 / 细节优先' },

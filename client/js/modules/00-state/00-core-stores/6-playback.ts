@@ -12,7 +12,8 @@ interface QueueHydrationState {
   token: number;
   active: boolean;
   loading: boolean;
-  provider: string;
+  /** Empty until a playlist is loaded. */
+  provider: ServiceKey | '';
   playlistId: string;
   /** The playlist's id; `playlistId` is what its service is asked with. */
   sourceId: string;

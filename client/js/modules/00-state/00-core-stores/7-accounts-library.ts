@@ -5,7 +5,7 @@
  * the length of one operation. Every field of the backend's reply is carried along.
  */
 interface ProviderLoginStatus {
-  provider?: string;
+  provider?: ServiceKey;
   loggedIn: boolean;
   preview?: boolean;
   nickname?: string;
@@ -106,16 +106,19 @@ interface PodcastCollection {
   itemType?: string;
 }
 
+/** "song" asks all services, a service's key that one alone, "podcast" looks for podcasts. */
+type SearchMode = 'song' | ServiceKey | 'podcast';
+
 /** NetEase's account. The other services' records follow; `platformStatus` finds the one of a service. */
 var loginStatus = signedOutNeteaseStatus();
-var qqLoginStatus = signedOutStatus('qq', 'QQ 音乐');
-var kugouLoginStatus = signedOutStatus('kugou', '酷狗音乐', { playbackKeyReady: false });
-var qishuiLoginStatus = signedOutStatus('qishui', '汽水音乐', {
+var qqLoginStatus = signedOutStatus('qq');
+var kugouLoginStatus = signedOutStatus('kugou', { playbackKeyReady: false });
+var qishuiLoginStatus = signedOutStatus('qishui', {
   configured: false,
   playbackKeyReady: false,
   playbackMode: 'recommend-match',
 });
-var spotifyLoginStatus = signedOutStatus('spotify', 'Spotify', {
+var spotifyLoginStatus = signedOutStatus('spotify', {
   configured: false,
   oauthConfigured: false,
   oauthMissing: [],
@@ -125,9 +128,9 @@ var spotifyLoginStatus = signedOutStatus('spotify', 'Spotify', {
 });
 
 /** The service that the sign-in dialog shows. */
-var loginProvider = 'netease';
+var loginProvider: ServiceKey = 'netease';
 /** The service that the account button stands for. */
-var activeAccountProvider = 'netease';
+var activeAccountProvider: ServiceKey = 'netease';
 var dualAccountMode = false;
 /** NetEase has answered once, or failed to: until then nobody knows whether the user is signed in. */
 var loginStatusChecked = false;
@@ -177,8 +180,8 @@ var myPodcastItems: Record<string, (Song | PodcastRadio)[]> = {};
 /** Pictures of the shelf and their load state, by address. Trimmed while the player runs. */
 var playlistCoverCache: Record<string, PlaylistCoverRecord> = {};
 
-/** "song" asks all services, a service's key that one alone, "podcast" looks for podcasts. */
-var searchMode = 'song';
+/** See `SearchMode`. */
+var searchMode: SearchMode = 'song';
 /** The podcasts of the last search. Result buttons name them by index. */
 var podcastResults: PodcastRadio[] = [];
 /** The opened podcast's programmes. */
@@ -190,11 +193,8 @@ function signedOutNeteaseStatus(): ProviderLoginStatus {
   return { loggedIn: false, vipType: 0, vipLevel: 'none', isVip: false, isSvip: false, vipLabel: '无VIP' };
 }
 
-function signedOutStatus(
-  provider: string,
-  nickname: string,
-  more: Partial<ProviderLoginStatus> = {},
-): ProviderLoginStatus {
+function signedOutStatus(provider: ServiceKey, more: Partial<ProviderLoginStatus> = {}): ProviderLoginStatus {
+  const nickname = SERVICE_NAMES[provider].name;
   const none = { userId: '', avatar: '', vipType: 0, vipLevel: 'none', isVip: false, isSvip: false };
   return { provider, loggedIn: false, preview: false, nickname, ...none, ...more };
 }

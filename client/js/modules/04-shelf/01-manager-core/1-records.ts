@@ -10,7 +10,7 @@ interface ShelfItem {
   cover: string;
   // A playlist's id carries its service in front; the provider is the service's key.
   playlistId?: string;
-  provider?: string;
+  provider?: ServiceKey;
   podcastKey?: string;
   itemType?: string;
   queueIndex?: number;

@@ -9,14 +9,6 @@ interface ShelfItemList {
 
 type ShelfPane = 'mine' | 'fav';
 
-const SHELF_SERVICE_LABELS: Record<string, string> = {
-  netease: 'NE',
-  qq: 'QQ',
-  kugou: 'KG',
-  qishui: 'QS',
-  spotify: 'SP',
-};
-
 var shelfPlaylistPanes = { revision: -1, source: userPlaylists, mine: userPlaylists, fav: userPlaylists };
 
 function shelfShowsPodcasts(): boolean {
@@ -50,12 +42,8 @@ function readShelfItems(pane: ShelfPane): ShelfItemList {
 
 // ---- Items ----
 
-function shelfPlaylistProvider({ provider }: PlaylistRecord): string {
-  return provider && provider in SHELF_SERVICE_LABELS ? provider : 'netease';
-}
-
 function playlistShelfItem(playlist: PlaylistRecord): ShelfItem {
-  const provider = shelfPlaylistProvider(playlist);
+  const provider = normalizeAccountProviderKey(playlist.provider);
   const prefix = provider === 'netease' ? '' : `${provider}:`;
   const id = String(playlist.id);
   const isPrefixed = provider === 'spotify' && id.startsWith(prefix);
@@ -64,7 +52,7 @@ function playlistShelfItem(playlist: PlaylistRecord): ShelfItem {
   return {
     type: 'playlist',
     title: playlist.name || playlist.title || '',
-    sub: `${SHELF_SERVICE_LABELS[provider]} · ${playlist.trackCount || 0} 首 · 播放 ${compactCount(playlist.playCount)}`,
+    sub: `${SERVICE_NAMES[provider].tag} · ${playlist.trackCount || 0} 首 · 播放 ${compactCount(playlist.playCount)}`,
     tag: collected ? '收藏歌单' : provider === 'qishui' ? '汽水歌单' : '我的歌单',
     cover: playlist.cover || '',
     playlistId: isPrefixed ? id : prefix + id,
@@ -153,7 +141,7 @@ function shelfItemsSignature(pane: ShelfPane): string {
   const shown = activeShelfPlaylists(pane);
   const ends = bothEnds(shown).map(playlist => {
     const { id, name, trackCount, subscribed } = playlist;
-    return [shelfPlaylistProvider(playlist), id, name, trackCount, subscribed];
+    return [normalizeAccountProviderKey(playlist.provider), id, name, trackCount, subscribed];
   });
   const settings = [pane, shelfMergesCollections(), shelfShowsPodcasts()];
   return JSON.stringify(['platform', ...settings, shown.length, myPodcastCollections.length, ends]);

@@ -1,12 +1,12 @@
 // At which quality streams are asked for: the user's preference for each service, the ceilings that tracks have shown,
 // and the quality chip with its menu. Owns `playbackQualityPrefs`, `playbackQuality` and `playbackQualityRuntimeCaps`.
 
-/** A level for each service key. */
-type PlaybackQualityPreference = Record<string, string>;
+/** A level for each service. */
+type PlaybackQualityPreference = Record<ServiceKey, string>;
 
 /** A service delivered less than was asked for: it isn't asked for more again until the player restarts. */
 interface PlaybackQualityCap {
-  provider: string;
+  provider: ServiceKey;
   ceiling: string;
   reason: string;
   at: number;
@@ -14,11 +14,7 @@ interface PlaybackQualityCap {
 
 var qualityOptionsMarkup = '';
 
-// ---- Levels and services. The stored preference is read before this module has started: no constants here ----
-
-function normalizePlaybackProvider(provider: unknown): string {
-  return ['qq', 'kugou', 'qishui', 'spotify'].find(key => key === provider) ?? 'netease';
-}
+// ---- Levels. The stored preference is read before this module has started: no constants here ----
 
 /** One of "standard", "exhigh", "lossless", "hires" and "jymaster", from any name that a service has for it. */
 function normalizePlaybackQuality(value: unknown): string {
@@ -46,22 +42,22 @@ function normalizePlaybackQuality(value: unknown): string {
 }
 
 /** QQ Music has no master level. */
-function normalizePlaybackQualityForProvider(value: unknown, provider?: string): string {
+function normalizePlaybackQualityForProvider(value: unknown, provider?: ServiceKey): string {
   const level = normalizePlaybackQuality(value);
-  return level === 'jymaster' && normalizePlaybackProvider(provider) === 'qq' ? 'hires' : level;
+  return level === 'jymaster' && provider === 'qq' ? 'hires' : level;
 }
 
-function playbackQualityRank(value: unknown, provider?: string): number {
+function playbackQualityRank(value: unknown, provider?: ServiceKey): number {
   const levels = ['standard', 'exhigh', 'lossless', 'hires', 'jymaster'];
   return levels.indexOf(normalizePlaybackQualityForProvider(value, provider)) + 1;
 }
 
-function playbackQualityWasDowngraded(requested: unknown, resolved: unknown, provider?: string): boolean {
+function playbackQualityWasDowngraded(requested: unknown, resolved: unknown, provider?: ServiceKey): boolean {
   return playbackQualityRank(resolved, provider) < playbackQualityRank(requested, provider);
 }
 
-function playbackQualityOptions(provider?: string): PlaybackQualityOption[] {
-  return PLAYBACK_QUALITY_OPTIONS[normalizePlaybackProvider(provider)];
+function playbackQualityOptions(provider?: ServiceKey): PlaybackQualityOption[] {
+  return PLAYBACK_QUALITY_OPTIONS[normalizeAccountProviderKey(provider)];
 }
 
 // ---- The user's preference ----
@@ -76,20 +72,19 @@ function readPlaybackQualityPreference(): PlaybackQualityPreference {
 }
 
 function normalizePlaybackQualityPreference(stored: any): PlaybackQualityPreference {
-  return Object.fromEntries(
-    Object.entries(PLAYBACK_QUALITY_DEFAULTS).map(([provider, level]) => [
-      provider,
-      normalizePlaybackQualityForProvider(stored?.[provider] || level, provider),
-    ]),
-  );
+  const prefs = { ...PLAYBACK_QUALITY_DEFAULTS };
+  for (const provider of ACCOUNT_PROVIDER_KEYS) {
+    prefs[provider] = normalizePlaybackQualityForProvider(stored?.[provider] || prefs[provider], provider);
+  }
+  return prefs;
 }
 
 function savePlaybackQualityPreference(): void {
   saveSharedRecord(PLAYBACK_QUALITY_STORE_KEY);
 }
 
-function getProviderPlaybackQuality(provider?: string): string {
-  const key = normalizePlaybackProvider(provider) as keyof typeof PLAYBACK_QUALITY_DEFAULTS;
+function getProviderPlaybackQuality(provider?: ServiceKey): string {
+  const key = normalizeAccountProviderKey(provider);
   return normalizePlaybackQualityForProvider(playbackQualityPrefs?.[key] || PLAYBACK_QUALITY_DEFAULTS[key], key);
 }
 
@@ -97,15 +92,14 @@ function getPlaybackQualityForSong(song?: Song | null): string {
   return getProviderPlaybackQuality(songProviderKey(song));
 }
 
-function setProviderPlaybackQuality(provider: string, value: unknown): void {
-  const key = normalizePlaybackProvider(provider);
-  playbackQuality = normalizePlaybackQualityForProvider(value, key);
-  playbackQualityPrefs = { ...PLAYBACK_QUALITY_DEFAULTS, ...playbackQualityPrefs, [key]: playbackQuality };
+function setProviderPlaybackQuality(provider: ServiceKey, value: unknown): void {
+  playbackQuality = normalizePlaybackQualityForProvider(value, provider);
+  playbackQualityPrefs = { ...PLAYBACK_QUALITY_DEFAULTS, ...playbackQualityPrefs, [provider]: playbackQuality };
   savePlaybackQualityPreference();
 }
 
-function currentPlaybackQualityProvider(): string {
-  return normalizePlaybackProvider(songProviderKey(playQueue[currentIdx]));
+function currentPlaybackQualityProvider(): ServiceKey {
+  return songProviderKey(playQueue[currentIdx]);
 }
 
 // ---- A track's ceiling ----
@@ -129,19 +123,19 @@ function playbackQualityTrackKey(song: Song, provider = songProviderKey(song)): 
     song.mixSongId,
     song.mix_song_id,
   );
-  return [normalizePlaybackProvider(provider), id ?? byName, media ?? ''].map(part => String(part).trim()).join(':');
+  return [provider, id ?? byName, media ?? ''].map(part => String(part).trim()).join(':');
 }
 
-function playbackQualityRuntimeCapForSong(song?: Song | null, provider?: string): PlaybackQualityCap | null {
+function playbackQualityRuntimeCapForSong(song?: Song | null, provider?: ServiceKey): PlaybackQualityCap | null {
   return (song && playbackQualityRuntimeCaps[playbackQualityTrackKey(song, provider)]) || null;
 }
 
-function playbackQualityCapValue(song?: Song | null, provider?: string): string {
+function playbackQualityCapValue(song?: Song | null, provider?: ServiceKey): string {
   const cap = playbackQualityRuntimeCapForSong(song, provider);
   return cap ? normalizePlaybackQualityForProvider(cap.ceiling, provider ?? cap.provider) : '';
 }
 
-function playbackQualityAboveCap(value: unknown, provider: string, cap: string): boolean {
+function playbackQualityAboveCap(value: unknown, provider: ServiceKey, cap: string): boolean {
   return !!cap && playbackQualityRank(value, provider) > playbackQualityRank(cap, provider);
 }
 
@@ -158,7 +152,7 @@ function effectivePlaybackQualityForSong(
 
 /** The level that a stream request for the song asks for. `override` stands in for the user's preference. */
 function requestedPlaybackQuality(song: Song, override?: string): string {
-  const provider = normalizePlaybackProvider(songProviderKey(song));
+  const provider = songProviderKey(song);
   let level = normalizePlaybackQualityForProvider(override || getProviderPlaybackQuality(provider), provider);
   if (provider === 'netease' && level === 'jymaster' && !hasProviderSvip('netease', loginStatus)) level = 'hires';
   return effectivePlaybackQualityForSong(song, provider, level);
@@ -167,12 +161,12 @@ function requestedPlaybackQuality(song: Song, override?: string): string {
 /** Remembers what the service gave at most. True when that is less than was known. */
 function markPlaybackQualityRuntimeCap(
   song: Song | null | undefined,
-  provider: string | undefined,
+  provider: ServiceKey | undefined,
   ceiling: string | undefined,
   label = '',
 ): boolean {
   if (!song || !ceiling) return false;
-  const service = normalizePlaybackProvider(provider || songProviderKey(song));
+  const service = provider || songProviderKey(song);
   const level = normalizePlaybackQualityForProvider(ceiling, service);
   const known = playbackQualityCapValue(song, service);
   if (known && !playbackQualityAboveCap(known, service, level)) return false;
@@ -188,11 +182,10 @@ function markPlaybackQualityRuntimeCap(
 
 // ---- Levels in words ----
 
-function playbackQualityLabels(value: unknown, provider = currentPlaybackQualityProvider()): [string, string] {
-  const service = normalizePlaybackProvider(provider);
+function playbackQualityLabels(value: unknown, service = currentPlaybackQualityProvider()): [string, string] {
   if (service === 'qishui') return ['汽水音质', 'QS'];
   if (service === 'spotify') return ['Spotify 匹配源', 'SP'];
-  const labels: Record<string, Record<string, [string, string]>> = {
+  const labels: Record<'netease' | 'qq' | 'kugou', Record<string, [string, string]>> = {
     netease: {
       jymaster: ['超清母带', '母带'],
       hires: ['高清臻音', '臻音'],
@@ -217,11 +210,11 @@ function playbackQualityLabels(value: unknown, provider = currentPlaybackQuality
   return labels[service][normalizePlaybackQualityForProvider(value, service)];
 }
 
-function playbackQualityLabel(value: unknown, provider?: string): string {
+function playbackQualityLabel(value: unknown, provider?: ServiceKey): string {
   return playbackQualityLabels(value, provider)[0];
 }
 
-function playbackQualityShortLabel(value: unknown, provider?: string): string {
+function playbackQualityShortLabel(value: unknown, provider?: ServiceKey): string {
   return playbackQualityLabels(value, provider)[1];
 }
 
@@ -233,8 +226,8 @@ function playbackBitrateLabel(bitrate: unknown): string {
   return `${(rate / 1e6).toFixed(rate >= 2e6 ? 1 : 2).replace(/\.0+$/, '')} Mbps`;
 }
 
-function playbackResolvedQualityText(data?: SongUrlReply | null, provider?: string): string {
-  const service = normalizePlaybackProvider(provider || data?.provider || currentPlaybackQualityProvider());
+function playbackResolvedQualityText(data?: SongUrlReply | null, provider?: ServiceKey): string {
+  const service = normalizeAccountProviderKey(provider || data?.provider || currentPlaybackQualityProvider());
   const named = service === 'qq' && data?.quality;
   const label = named || playbackQualityLabel(data?.level || getProviderPlaybackQuality(service), service);
   const bitrate = playbackBitrateLabel(data?.br);
@@ -254,7 +247,7 @@ function updatePlaybackQualityUi(): void {
   const effective = effectivePlaybackQualityForSong(song, provider);
   const shown = lacksSvip && effective === 'jymaster' ? 'hires' : effective;
 
-  const prefixes: Record<string, string> = {
+  const prefixes: Record<ServiceKey, string> = {
     netease: '网易云音质: ',
     qq: 'QQ 音质: ',
     kugou: '酷狗音质: ',
@@ -326,8 +319,8 @@ function canReloadCurrentTrackForQuality(): boolean {
   return ['netease', 'qq', 'kugou'].includes(songProviderKey(song));
 }
 
-async function applyPlaybackQualityToCurrentTrack(level?: string, provider?: string): Promise<void> {
-  const service = normalizePlaybackProvider(provider || songProviderKey(playQueue[currentIdx]));
+async function applyPlaybackQualityToCurrentTrack(level?: string, provider?: ServiceKey): Promise<void> {
+  const service = provider || currentPlaybackQualityProvider();
   const quality = level || getProviderPlaybackQuality(service);
   const label = playbackQualityLabel(quality, service);
   if (!canReloadCurrentTrackForQuality()) {

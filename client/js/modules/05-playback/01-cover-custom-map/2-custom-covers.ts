@@ -4,11 +4,10 @@
 function songCustomCoverKey(song?: Song | null): string {
   if (!song) return '';
   if (song.customCoverKey) return String(song.customCoverKey);
-  const isFrom = (service: string) => [song.provider, song.source, song.type].includes(service);
   const byName = `${song.name || ''}|${song.artist || ''}`;
-  if (isFrom('qq')) return `qq:${song.mid || song.songmid || song.id || byName}`;
-  if (isFrom('qishui')) return `qishui:${song.id || song.providerSongId || byName}`;
-  if (isFrom('kugou') || song.hash || song.audioHash) {
+  if (songNamesService(song, 'qq')) return `qq:${song.mid || song.songmid || song.id || byName}`;
+  if (songNamesService(song, 'qishui')) return `qishui:${song.id || song.providerSongId || byName}`;
+  if (songNamesService(song, 'kugou') || song.hash || song.audioHash) {
     return `kugou:${song.hash || song.fileHash || song.audioHash || song.id || byName}`;
   }
   if (song.localKey) return `local:${song.localKey}`;

@@ -8,8 +8,7 @@ const HOME_PLATFORM_DAILY_MAX_RENDERED_CARDS = 24;
 const HOME_PLATFORM_DAILY_FALLBACK_HEIGHT = 500;
 const HOME_DISCOVER_WAIT_MS = 2600;
 
-type FeedService = 'qishui' | 'kugou' | 'spotify';
-type RecommendationCardKind = 'netease-playlist' | 'netease-song' | `${FeedService}-song`;
+type RecommendationCardKind = 'netease-playlist' | `${ServiceKey}-song`;
 
 interface RecommendationFeedState {
   loading: boolean;
@@ -34,11 +33,12 @@ interface RecommendationFeedConfig {
 
 interface HomePlatformRecommendationState {
   open: boolean;
-  /** The tab's service key. */
-  source: string;
+  /** The tab's service. */
+  source: ServiceKey;
   previousFocus: HTMLElement | null;
   neteaseLoading: boolean;
-  feeds: Record<FeedService, RecommendationFeedState>;
+  /** Of the services that recommend songs by themselves. */
+  feeds: Partial<Record<ServiceKey, RecommendationFeedState>>;
 }
 
 // The part of the daily songs that is drawn, and the rows that stand empty above and below it.
@@ -73,7 +73,7 @@ var homePlatformRecommendationState: HomePlatformRecommendationState = {
 var homePlatformRecommendationControlsBound = false;
 var homePlatformRecommendationDailyRenderRaf = 0;
 
-function homePlatformRecommendationFeedConfig(source: string): RecommendationFeedConfig | null {
+function homePlatformRecommendationFeedConfig(source: ServiceKey): RecommendationFeedConfig | null {
   switch (source) {
     case 'qishui':
       return {
@@ -105,14 +105,7 @@ function homePlatformRecommendationFeedConfig(source: string): RecommendationFee
 }
 
 function homePlatformRecommendationSourceLabel(source: string): string {
-  const labels = new Map([
-    ['netease', '网易云'],
-    ['qishui', '汽水'],
-    ['qq', 'QQ 音乐'],
-    ['kugou', '酷狗音乐'],
-    ['spotify', 'Spotify'],
-  ]);
-  return labels.get(source) ?? '当前平台';
+  return isServiceKey(source) ? SERVICE_NAMES[source].centre : '当前平台';
 }
 
 function recommendationList(): HTMLElement | null {
@@ -122,7 +115,7 @@ function recommendationList(): HTMLElement | null {
 // ---- Opening and closing ----
 
 /** Opens the centre on a service; without one, on the first that has something to say. */
-function openHomePlatformRecommendations(preferredSource?: string): void {
+function openHomePlatformRecommendations(preferredSource?: ServiceKey): void {
   bindHomePlatformRecommendationControls();
   const mask = document.getElementById('home-platform-recommend-mask');
   if (!mask) return;
@@ -131,13 +124,12 @@ function openHomePlatformRecommendations(preferredSource?: string): void {
   state.open = true;
   mask.classList.add('show');
   mask.setAttribute('aria-hidden', 'false');
-  const known = ['netease', 'qishui', 'qq', 'kugou', 'spotify'];
-  const source = known.find(key => key === preferredSource) ?? defaultRecommendationSource();
+  const source = isServiceKey(preferredSource) ? preferredSource : defaultRecommendationSource();
   loadHomePlatformRecommendations(source);
   setTimeout(() => document.querySelector<HTMLElement>(`[data-home-recommend-source="${source}"]`)?.focus(), 0);
 }
 
-function defaultRecommendationSource(): string {
+function defaultRecommendationSource(): ServiceKey {
   if (loginStatus.loggedIn) return 'netease';
   if (qishuiLoginStatus.loggedIn || qishuiLoginStatus.configured) return 'qishui';
   if (kugouLoginStatus.loggedIn) return 'kugou';
@@ -167,7 +159,7 @@ function closeHomePlatformRecommendations(): void {
 // ---- Loading ----
 
 /** Selects a service's tab and loads what it shows. */
-async function loadHomePlatformRecommendations(source: string, force = false): Promise<void> {
+async function loadHomePlatformRecommendations(source: ServiceKey, force = false): Promise<void> {
   const key = source || 'netease';
   homePlatformRecommendationState.source = key;
   renderHomePlatformRecommendations();
@@ -202,9 +194,9 @@ async function loadHomePlatformNeteaseRecommendations(force = false): Promise<vo
   }
 }
 
-async function loadHomePlatformFeedRecommendations(source: string, force = false): Promise<void> {
+async function loadHomePlatformFeedRecommendations(source: ServiceKey, force = false): Promise<void> {
   const config = homePlatformRecommendationFeedConfig(source);
-  const feed = homePlatformRecommendationState.feeds[source as FeedService];
+  const feed = homePlatformRecommendationState.feeds[source];
   if (!config || !feed || feed.loading || (feed.loaded && !force)) return;
   Object.assign(feed, { loading: true, error: '', message: '' });
   renderHomePlatformRecommendations();
@@ -238,13 +230,13 @@ function renderHomePlatformRecommendations(): void {
     tab.setAttribute('aria-selected', String(selected));
     tab.classList.toggle('active', selected);
   }
-  const feed = feeds[source as FeedService];
+  const feed = feeds[source];
   const config = homePlatformRecommendationFeedConfig(source);
   const view =
     source === 'netease'
       ? neteaseRecommendationView()
       : feed && config
-        ? feedRecommendationView(source as FeedService, feed, config)
+        ? feedRecommendationView(source, feed, config)
         : {
             status: `${homePlatformRecommendationSourceLabel(source)} 暂无平台推荐接口`,
             html: homePlatformRecommendationEmptyHtml(source),
@@ -297,7 +289,7 @@ function neteaseRecommendationView(): RecommendationView {
 }
 
 function feedRecommendationView(
-  source: FeedService,
+  source: ServiceKey,
   feed: RecommendationFeedState,
   config: RecommendationFeedConfig,
 ): RecommendationView {
@@ -321,7 +313,7 @@ function feedRecommendationView(
 }
 
 // Songs that aren't the service's choice but the user's own are called that.
-function feedWords(source: FeedService, feed: RecommendationFeedState, config: RecommendationFeedConfig) {
+function feedWords(source: ServiceKey, feed: RecommendationFeedState, config: RecommendationFeedConfig) {
   if (source === 'qishui' && feed.fallback) {
     const status = '汽水推荐 Feed 暂不可用，当前显示你的喜欢与最近播放';
     return { title: '你的音乐', cardLabel: '汽水喜欢 / 最近播放', status };
@@ -466,7 +458,7 @@ function bindHomePlatformRecommendationControls(): void {
     document.getElementById(id)?.addEventListener('click', act);
   on('home-platform-recommend-tabs', ({ target }) => {
     const tab = (target as Element).closest<HTMLElement>('[data-home-recommend-source]');
-    if (tab) loadHomePlatformRecommendations(tab.dataset.homeRecommendSource!);
+    if (tab) loadHomePlatformRecommendations(normalizeAccountProviderKey(tab.dataset.homeRecommendSource));
   });
   on('home-platform-recommend-close', closeHomePlatformRecommendations);
   on('home-platform-recommend-done', closeHomePlatformRecommendations);
@@ -496,12 +488,12 @@ function onRecommendationCardClick({ target }: MouseEvent): void {
   closeHomePlatformRecommendations();
   if (kind === 'netease-playlist') openHomePlaylist(index);
   else if (kind === 'netease-song') playHomeSong(index);
-  else playHomePlatformFeedSong(kind.replace(/-song$/, ''), index);
+  else playHomePlatformFeedSong(normalizeAccountProviderKey(kind.replace(/-song$/, '')), index);
 }
 
-function playHomePlatformFeedSong(source: string, index: number): void {
+function playHomePlatformFeedSong(source: ServiceKey, index: number): void {
   const config = homePlatformRecommendationFeedConfig(source);
-  const songs = homePlatformRecommendationState.feeds[source as FeedService]?.songs;
+  const songs = homePlatformRecommendationState.feeds[source]?.songs;
   if (!config || !songs?.length) return;
   releaseHome();
   const context = { type: 'home-platform-recommendation', playlistName: config.playlistName };

@@ -121,7 +121,7 @@ function songSourceLabel(song?: Song | null): string {
     if (isLocalSong(song)) return '本地上传';
     if (song.type === 'podcast' || song.source === 'podcast') return '网易云播客';
   }
-  return platformMeta(service).label;
+  return SERVICE_NAMES[service].name;
 }
 
 function songDurationLabel(song?: Song | null): string {

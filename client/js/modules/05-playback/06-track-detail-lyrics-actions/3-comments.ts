@@ -1,7 +1,7 @@
 // The comments below a song's details, and the line in which the listener writes one.
 
 interface DetailCommentsConfig {
-  provider: string;
+  provider: ServiceKey;
   title: string;
   readUrl: string;
   writeUrl: string;
@@ -20,16 +20,16 @@ var detailCommentSubmitBusy = false;
 
 function detailCommentsConfig(song: Song): DetailCommentsConfig | null {
   const provider = songProviderKey(song);
+  const title = `${SERVICE_NAMES[provider].notice}评论`;
   if (provider === 'qq') {
     const id = urlPart(song.qqId);
     const mid = urlPart(firstPresent<unknown>(song.mid, song.songmid, song.id));
     const readUrl = `/api/qq/song/comments?id=${id}&mid=${mid}&limit=18`;
-    return { provider, title: 'QQ 音乐评论', readUrl, writeUrl: '', canWrite: false };
+    return { provider, title, readUrl, writeUrl: '', canWrite: false };
   }
   const isQishui = provider === 'qishui';
   const id = String((isQishui && (song.providerSongId || song.trackId)) || (song.id ?? ''));
   if (!id || (!isQishui && provider !== 'netease')) return null;
-  const title = isQishui ? '汽水音乐评论' : '网易云评论';
   const writeUrl = `/api/${isQishui ? 'qishui/' : ''}song/comments?id=${urlPart(id)}`;
   return { provider, title, readUrl: `${writeUrl}&limit=18`, writeUrl, canWrite: true, id };
 }

@@ -4,8 +4,11 @@
 const QISHUI_LIKE_ACCOUNT_ACTIONS_ENABLED = true;
 const QISHUI_PLAYLIST_WRITE_ACTIONS_ENABLED = true;
 
+/** A service, or "local" for what no account holds. */
+type SongAccount = ServiceKey | 'local';
+
 interface SongAccountAdapter {
-  provider: string;
+  provider: ServiceKey;
   label: string;
   like: boolean;
   collect: boolean;
@@ -19,10 +22,10 @@ interface SongAccountAdapter {
   playlistTracksUrl?: string;
 }
 
-const SONG_ACCOUNT_ACTION_ADAPTERS: Record<string, SongAccountAdapter> = {
+const SONG_ACCOUNT_ACTION_ADAPTERS: Record<ServiceKey, SongAccountAdapter> = {
   netease: {
     provider: 'netease',
-    label: '网易云音乐',
+    label: SERVICE_NAMES.netease.name,
     like: true,
     collect: true,
     createPlaylist: true,
@@ -35,7 +38,7 @@ const SONG_ACCOUNT_ACTION_ADAPTERS: Record<string, SongAccountAdapter> = {
   },
   kugou: {
     provider: 'kugou',
-    label: '酷狗音乐',
+    label: SERVICE_NAMES.kugou.name,
     like: true,
     collect: true,
     createPlaylist: false,
@@ -48,7 +51,7 @@ const SONG_ACCOUNT_ACTION_ADAPTERS: Record<string, SongAccountAdapter> = {
   },
   spotify: {
     provider: 'spotify',
-    label: 'Spotify',
+    label: SERVICE_NAMES.spotify.name,
     like: true,
     collect: true,
     createPlaylist: true,
@@ -61,7 +64,7 @@ const SONG_ACCOUNT_ACTION_ADAPTERS: Record<string, SongAccountAdapter> = {
   },
   qishui: {
     provider: 'qishui',
-    label: '汽水音乐',
+    label: SERVICE_NAMES.qishui.name,
     like: QISHUI_LIKE_ACCOUNT_ACTIONS_ENABLED,
     collect: QISHUI_PLAYLIST_WRITE_ACTIONS_ENABLED,
     createPlaylist: false,
@@ -72,31 +75,38 @@ const SONG_ACCOUNT_ACTION_ADAPTERS: Record<string, SongAccountAdapter> = {
     playlistCreateUrl: '',
     playlistTracksUrl: '/api/qishui/playlist/tracks',
   },
-  qq: { provider: 'qq', label: 'QQ 音乐', like: false, collect: false, createPlaylist: false, readOnly: true },
+  qq: {
+    provider: 'qq',
+    label: SERVICE_NAMES.qq.name,
+    like: false,
+    collect: false,
+    createPlaylist: false,
+    readOnly: true,
+  },
 };
 
 // ---- A song on its service's account ----
 
-/** The service whose account knows the song, or "local" for what no account holds. */
-function songAccountProvider(song?: Song | null): string {
+/** The account that knows the song. */
+function songAccountProvider(song?: Song | null): SongAccount {
   const isOwn = !song || isLocalSong(song) || song.type === 'podcast' || song.source === 'podcast';
   return isOwn ? 'local' : songProviderKey(song);
 }
 
-function songAccountAdapter(songOrProvider?: Song | string | null): SongAccountAdapter | null {
+function songAccountAdapter(songOrProvider?: Song | SongAccount | null): SongAccountAdapter | null {
   const provider = typeof songOrProvider === 'string' ? songOrProvider : songAccountProvider(songOrProvider);
-  return SONG_ACCOUNT_ACTION_ADAPTERS[provider] ?? null;
+  return isServiceKey(provider) ? SONG_ACCOUNT_ACTION_ADAPTERS[provider] : null;
 }
 
 /** All identifiers by which the service may name the song, the best first. */
 function songAccountIdentityValues(song?: Song | null, provider = songAccountProvider(song)): string[] {
   const { id, providerSongId, hash, audioHash, fileHash, spotifyId, trackId, track_id } = song ?? {};
-  const values = {
+  const ids: Partial<Record<SongAccount, (string | number | undefined)[]>> = {
     kugou: [hash, audioHash, fileHash, providerSongId, id],
     spotify: [spotifyId, providerSongId, id, spotifyTrackIdFromUri(song?.spotifyUri || song?.uri)],
     qishui: [providerSongId, trackId, track_id, id],
-  }[provider] ?? [id];
-  const texts = values.map(value => String(value ?? '').trim());
+  };
+  const texts = (ids[provider] ?? [id]).map(value => String(value ?? '').trim());
   return [...new Set(provider === 'kugou' ? texts.map(text => text.toLowerCase()) : texts)].filter(Boolean);
 }
 
@@ -104,7 +114,7 @@ function spotifyTrackIdFromUri(uri?: string): string {
   return uri && /^spotify:track:/i.test(uri) ? uri.slice(uri.lastIndexOf(':') + 1) : '';
 }
 
-function songAccountId(song?: Song | null, provider?: string): string {
+function songAccountId(song?: Song | null, provider?: SongAccount): string {
   return songAccountIdentityValues(song, provider)[0] ?? '';
 }
 
@@ -113,13 +123,13 @@ function songAccountStateKey(song?: Song | null): string {
   return id && `${songAccountProvider(song)}:${id}`;
 }
 
-function playlistAccountProvider(playlist?: Partial<PlaylistRecord> | null): string {
+function playlistAccountProvider(playlist?: Partial<PlaylistRecord> | null): ServiceKey {
   return normalizeAccountProviderKey(String(playlist?.provider || playlist?.source || '').toLowerCase());
 }
 
 // ---- What an account allows ----
 
-function isSongAccountLoggedIn(provider?: string): boolean {
+function isSongAccountLoggedIn(provider?: ServiceKey): boolean {
   const { loggedIn, playbackKeyReady, webSession, cookieReady } = platformStatus(provider);
   if (provider === 'kugou') return !!(loggedIn && playbackKeyReady);
   if (provider === 'qishui') return !!(loggedIn && (webSession || cookieReady));
@@ -127,14 +137,14 @@ function isSongAccountLoggedIn(provider?: string): boolean {
 }
 
 /** Asks for a sign-in when there is none; the action then ends here. */
-function ensureLoggedInForAction(provider = 'netease'): boolean {
+function ensureLoggedInForAction(provider: ServiceKey = 'netease'): boolean {
   if (isSongAccountLoggedIn(provider)) return true;
   showToast(`登录${songAccountAdapter(provider)?.label ?? '对应平台'}后可同步账号收藏`);
   showLoginModal({ provider });
   return false;
 }
 
-function songAccountUnsupportedMessage(provider: string, action: 'like' | 'collect'): string {
+function songAccountUnsupportedMessage(provider: SongAccount, action: 'like' | 'collect'): string {
   const adapter = songAccountAdapter(provider);
   if (adapter?.readOnly) return `${adapter.label}当前仅支持读取账号收藏，暂不支持写回`;
   if (provider === 'qishui') return '汽水音乐当前会话暂不支持此账号操作';
@@ -167,11 +177,12 @@ function syncLikeStatusForSongs(songs?: Song[] | null, request?: ApiRequestOptio
   if (!groups.size) return;
 
   const token = ++likeStatusToken;
+  const sizes: Partial<Record<ServiceKey, number>> = { spotify: 40, qishui: 40, kugou: 50 };
   // Replies stay welcome until three newer checks have started.
   const isCurrent = () => token >= likeStatusToken - 3;
   const checks = [...groups].flatMap(([adapter, idSet]) => {
     const ids = [...idSet];
-    const size = { spotify: 40, qishui: 40, kugou: 50 }[adapter.provider] ?? 200;
+    const size = sizes[adapter.provider] ?? 200;
     return Array.from({ length: Math.ceil(ids.length / size) }, (_, batch) =>
       checkLikedBatch(adapter, ids.slice(batch * size, (batch + 1) * size), isCurrent, request),
     );
@@ -273,7 +284,7 @@ async function toggleLikeSong(song?: Song | null) {
     showToast(songAccountUnsupportedMessage(provider, 'like'));
     return;
   }
-  if (!ensureLoggedInForAction(provider)) return;
+  if (!ensureLoggedInForAction(adapter.provider)) return;
   const id = songAccountId(song);
   const key = songAccountStateKey(song);
   if (!key) {

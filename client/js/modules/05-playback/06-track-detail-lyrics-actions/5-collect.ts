@@ -41,7 +41,7 @@ function closeCollectModal() {
   });
 }
 
-function canCollect(provider: string): boolean {
+function canCollect(provider: SongAccount): provider is ServiceKey {
   const adapter = songAccountAdapter(provider);
   return !!(adapter?.collect && adapter.playlistAddUrl);
 }
@@ -76,16 +76,16 @@ function renderCollectModal() {
   if (!hadRows) animateListItems(list, '[data-collect-pid]', { x: 0, y: 6, stagger: 0.012, duration: 0.18, limit: 18 });
 }
 
-function collectListHtml(provider: string): string {
+function collectListHtml(provider: SongAccount): string {
   const adapter = songAccountAdapter(provider);
   if (!adapter?.collect) return emptyLineHtml(songAccountUnsupportedMessage(provider, 'collect'));
-  if (!isSongAccountLoggedIn(provider)) return emptyLineHtml(`登录${adapter.label}后显示你的歌单`);
+  if (!isSongAccountLoggedIn(adapter.provider)) return emptyLineHtml(`登录${adapter.label}后显示你的歌单`);
   if (!userPlaylists.length && collectRefresh) return miniQueueSkeleton();
   const writable = userPlaylists.filter(
     record => playlistAccountProvider(record) === provider && !record.subscribed && !record.virtual,
   );
   if (!writable.length) {
-    const failed = playlistCatalogSyncState.providers[provider]?.error;
+    const failed = playlistCatalogSyncState.providers[adapter.provider]?.error;
     return emptyLineHtml(failed ? '歌单载入失败，请稍后再试' : '还没有可写入的歌单，可以先新建一个');
   }
   return writable
@@ -188,7 +188,7 @@ function playlistTracksPageUrl(adapter: SongAccountAdapter, pid: string | number
   return `${adapter.playlistTracksUrl}?id=${urlPart(pid)}${page}`;
 }
 
-function playlistContainsAccountSong(tracks: Song[] | undefined, song: Song, provider?: string): boolean {
+function playlistContainsAccountSong(tracks: Song[] | undefined, song: Song, provider?: SongAccount): boolean {
   const expected = new Set(songAccountIdentityValues(song, provider));
   return !!tracks?.some(track => songAccountIdentityValues(track, provider).some(value => expected.has(value)));
 }
@@ -203,7 +203,7 @@ async function createPlaylistFromCollect() {
     showToast(`${adapter?.label ?? '当前平台'}暂不支持在 Vorlane 内新建歌单`);
     return;
   }
-  if (!ensureLoggedInForAction(provider)) return;
+  if (!ensureLoggedInForAction(adapter.provider)) return;
   const input = document.getElementById('collect-new-name') as HTMLInputElement | null;
   const name = input?.value.trim();
   if (!input || !name) {

@@ -13,7 +13,7 @@ interface DetailAlbum {
 
 /** What gapless play knows of an album; without an `albumKey` it can't tell its tracks apart from others. */
 interface AlbumDetailContext {
-  provider: string;
+  provider: ServiceKey;
   albumKey: string;
   album: DetailAlbum;
   songs: Song[];
@@ -21,7 +21,7 @@ interface AlbumDetailContext {
 
 // How a service keeps albums for its listener.
 interface AlbumCollection {
-  provider: string;
+  provider: ServiceKey;
   albumId: string;
   key: string;
   url: string;
@@ -147,14 +147,14 @@ function currentAlbumKey(song: Song): string {
 
 function albumDetailUrlForSong(song: Song): string {
   const provider = songProviderKey(song);
-  const paths: Record<string, [start: string, limit: number]> = {
+  const paths: Partial<Record<ServiceKey, [start: string, limit: number]>> = {
     qq: ['/api/qq/album/detail?mid=', 120],
     spotify: ['/api/spotify/album/detail?id=', 100],
     netease: ['/api/album/detail?id=', 120],
   };
   const id = currentAlbumKey(song).slice(provider.length + 1);
-  if (!id || !paths[provider]) return '';
-  const [start, limit] = paths[provider];
+  const [start, limit] = paths[provider] ?? [];
+  if (!id || !start) return '';
   return `${start}${urlPart(id)}&limit=${limit}`;
 }
 
@@ -234,20 +234,17 @@ function albumCollectionKey(song?: Song | null): string {
 function albumCollectionConfig(song?: Song | null): AlbumCollection | null {
   const albumId = String(song?.albumId || song?.album_id || song?.spotifyAlbumId || '');
   const provider = songProviderKey(song);
-  const at = { provider, albumId, key: albumCollectionKey(song) };
+  const at = { provider, albumId, key: albumCollectionKey(song), label: SERVICE_NAMES[provider].notice };
   if (!albumId) return null;
   if (provider === 'netease') {
     const url = '/api/album/subscribe';
-    return { ...at, url, field: 'subscribed', label: '网易云', checkUrl: `${url}/check`, checkField: 'subscribed' };
+    return { ...at, url, field: 'subscribed', checkUrl: `${url}/check`, checkField: 'subscribed' };
   }
   if (provider === 'spotify') {
     const url = '/api/spotify/album/like';
-    return { ...at, url, field: 'like', label: 'Spotify', checkUrl: `${url}/check`, checkField: 'liked' };
+    return { ...at, url, field: 'like', checkUrl: `${url}/check`, checkField: 'liked' };
   }
-  if (provider === 'qishui') {
-    return { ...at, url: '/api/qishui/album/collect', field: 'collected', label: '汽水音乐' };
-  }
-  return null;
+  return provider === 'qishui' ? { ...at, url: '/api/qishui/album/collect', field: 'collected' } : null;
 }
 
 async function checkAlbumCollected(song: Song) {

@@ -1,32 +1,22 @@
-// Which of the five music services a song belongs to, and the small tag that says so.
+// Which music service a song belongs to, and the small tag that says so.
 
 interface SourceProvider {
-  key: string;
+  key: ServiceKey;
   label: string;
   title: string;
 }
 
 function controlSourceProviders(): SourceProvider[] {
-  return [
-    { key: 'netease', label: 'NE', title: '网易云' },
-    { key: 'qq', label: 'QQ', title: 'QQ音乐' },
-    { key: 'kugou', label: 'KG', title: '酷狗' },
-    { key: 'qishui', label: 'QS', title: '汽水' },
-    { key: 'spotify', label: 'SP', title: 'Spotify' },
-  ];
-}
-
-function controlSourceProviderTitle(provider: string): string {
-  return controlSourceProviders().find(({ key }) => key === provider)?.title ?? provider;
+  return ACCOUNT_PROVIDER_KEYS.map(key => ({ key, label: SERVICE_NAMES[key].tag, title: SERVICE_NAMES[key].menu }));
 }
 
 /** Whether the song's record names the service outright. */
-function songNamesService(song: Song, service: string): boolean {
+function songNamesService(song: Song, service: ServiceKey): boolean {
   return song.provider === service || song.source === service || song.type === service;
 }
 
 /** Any song has one: a local file, a podcast episode and no song at all count as NetEase's. */
-function songProviderKey(song?: Song | null): string {
+function songProviderKey(song?: Song | null): ServiceKey {
   if (!song) return 'netease';
   if (songNamesService(song, 'spotify') || song.spotifyId || song.spotifyUri) return 'spotify';
   if (songNamesService(song, 'qq')) return 'qq';
@@ -39,9 +29,8 @@ function songProviderKey(song?: Song | null): string {
 function songSourceTagHtml(song?: Song | null, opts?: { switcher?: boolean }): string {
   const played =
     song?.resolvedPlaybackProvider || song?.playbackProvider || song?.audioProvider || song?.providerResolved;
-  const providers = controlSourceProviders();
-  const own = songProviderKey(song);
-  const { key, label } = (providers.find(({ key }) => key === played) ?? providers.find(({ key }) => key === own))!;
+  const key = isServiceKey(played) ? played : songProviderKey(song);
+  const label = SERVICE_NAMES[key].tag;
   if (!opts?.switcher) return `<span class="tag-source ${key}">${label}</span>`;
   return (
     `<button type="button" class="tag-source ${key} control-source-chip" title="切换音源" aria-haspopup="true" ` +

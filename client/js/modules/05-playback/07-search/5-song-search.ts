@@ -1,8 +1,8 @@
 // A search in all services at once: one page of each, merged into one list. `searchRequestSeq` says which request is the
 // newest; whatever takes an answer compares it first.
 
-const MUSIC_SEARCH_PROVIDER_ORDER = ['netease', 'qq', 'kugou', 'qishui', 'spotify'];
-const MUSIC_SEARCH_PAGE_SIZES: Record<string, number> = { netease: 18, qq: 12, kugou: 12, qishui: 12, spotify: 10 };
+const MUSIC_SEARCH_PROVIDER_ORDER = ACCOUNT_PROVIDER_KEYS;
+const MUSIC_SEARCH_PAGE_SIZES: Record<ServiceKey, number> = { netease: 18, qq: 12, kugou: 12, qishui: 12, spotify: 10 };
 const MUSIC_SEARCH_MAX_RESULTS = 180;
 
 // How far one service has been read.
@@ -14,7 +14,7 @@ interface SearchProviderPage {
   total: number;
   failed: boolean;
 }
-type SearchProviderPages = Record<string, SearchProviderPage>;
+type SearchProviderPages = Partial<Record<ServiceKey, SearchProviderPage>>;
 
 interface MusicSearchAnswer {
   songs: Song[];
@@ -33,12 +33,12 @@ var searchLastResultQuery = '';
 // Why there are no songs, in the words of a service or of the missing sign-in.
 var searchProviderNotice = '';
 
-function searchResultKey(q: string, mode?: string): string {
+function searchResultKey(q: string, mode?: SearchMode): string {
   return `${mode || searchMode || 'song'}|${q.trim()}`;
 }
 
 /** Whether the answer to this request may still be shown. */
-function isSearchWanted(seq: number, mode: string, query: string): boolean {
+function isSearchWanted(seq: number, mode: SearchMode, query: string): boolean {
   return seq === searchRequestSeq && mode === searchMode && query === $input.value.trim();
 }
 
@@ -54,39 +54,35 @@ function showSearchingLine(query: string): void {
 
 // ---- Services ----
 
-function searchProviderStatus(provider: string): ProviderLoginStatus {
-  return platformStatus(provider);
-}
-
-function searchProviderCanSearch(provider: string): boolean {
-  const status = searchProviderStatus(provider);
+function searchProviderCanSearch(provider: ServiceKey): boolean {
+  const status = platformStatus(provider);
   if (status?.searchReady === true || status?.publicCatalog === true) return true;
   if (provider !== 'spotify' || status?.capabilities?.search === true) return true;
   return !!status?.loggedIn && !status.reauthRequired;
 }
 
-function searchModeProvider(mode: string): string {
-  return MUSIC_SEARCH_PROVIDER_ORDER.includes(mode) ? mode : '';
+function searchModeProvider(mode: SearchMode): ServiceKey | '' {
+  return isServiceKey(mode) ? mode : '';
 }
 
-function activeSearchProvidersForMode(mode: string): string[] {
+function activeSearchProvidersForMode(mode: SearchMode): ServiceKey[] {
   const only = searchModeProvider(mode);
   return (only ? [only] : MUSIC_SEARCH_PROVIDER_ORDER).filter(searchProviderCanSearch);
 }
 
-function searchProviderLoginNotice(mode: string): string {
+function searchProviderLoginNotice(mode: SearchMode): string {
   const provider = searchModeProvider(mode);
   return provider
-    ? `${platformMeta(provider).label} 搜索能力暂未就绪，请先完成该平台连接`
+    ? `${SERVICE_NAMES[provider].name} 搜索能力暂未就绪，请先完成该平台连接`
     : '当前没有可用的音乐目录搜索源';
 }
 
-function serviceSearchUrl(provider: string, query: string, limit: number): string {
+function serviceSearchUrl(provider: ServiceKey, query: string, limit: number): string {
   const path = provider === 'netease' ? '/api/search' : `/api/${provider}/search`;
   return `${path}?keywords=${urlPart(query)}&limit=${limit}`;
 }
 
-function searchProviderUrl(provider: string, q: string, limit: number, offset?: number): string {
+function searchProviderUrl(provider: ServiceKey, q: string, limit: number, offset?: number): string {
   return `${serviceSearchUrl(provider, q, limit)}&offset=${Math.max(0, Number(offset) || 0)}`;
 }
 
@@ -105,7 +101,7 @@ function searchProviderPagesHaveMore(providerPages: SearchProviderPages): boolea
 /** A service that fails lacks its songs and isn't asked again. Sets `searchProviderNotice`. */
 async function fetchMusicSearchResults(
   q: string,
-  mode: string,
+  mode: SearchMode,
   previousPages?: SearchProviderPages,
 ): Promise<MusicSearchAnswer> {
   searchProviderNotice = '';
@@ -116,9 +112,9 @@ async function fetchMusicSearchResults(
   }
 
   const providerPages = { ...previousPages };
-  const songs: Record<string, Song[]> = {};
-  const messages: Record<string, string> = {};
-  const fetchPage = async (provider: string) => {
+  const songs: Partial<Record<ServiceKey, Song[]>> = {};
+  const messages: Partial<Record<ServiceKey, string>> = {};
+  const fetchPage = async (provider: ServiceKey) => {
     const offset = previousPages?.[provider]?.nextOffset ?? 0;
     const limit = MUSIC_SEARCH_PAGE_SIZES[provider];
     try {

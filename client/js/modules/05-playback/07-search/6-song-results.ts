@@ -10,7 +10,7 @@ const SEARCH_LOAD_MORE_MARGIN = 96;
 interface SearchRenderPlan {
   key: string;
   query: string;
-  mode: string;
+  mode: SearchMode;
   providerPages: SearchProviderPages;
   hasMore: boolean;
 }
@@ -18,7 +18,7 @@ interface SearchRenderPlan {
 interface SearchRenderState {
   key: string;
   query: string;
-  mode: string;
+  mode: SearchMode;
   // The same list as `playlist`, and how many of it have rows.
   songs: Song[];
   visibleCount: number;
@@ -230,7 +230,7 @@ function searchResultMetaText(song: Song): string {
 
 /** The album and, for a song that its service may not play by itself, what that takes. */
 function searchResultDetails(song: Song): string {
-  const notes: Record<string, string> = {
+  const notes: Partial<Record<ServiceKey, string>> = {
     qq: 'QQ 播放需会话/授权',
     kugou: '酷狗播放需会话/授权',
     qishui: '汽水匹配源，播放会自动换源',

@@ -3,7 +3,7 @@
 const SEARCH_HISTORY_STORE_KEY = 'vorlane-search-history';
 const SEARCH_HISTORY_STORE_VERSION = 3;
 const SEARCH_HISTORY_LIMIT = 10;
-const SEARCH_HISTORY_MODES = ['song', 'netease', 'qq', 'kugou', 'qishui', 'spotify', 'podcast'];
+const SEARCH_HISTORY_MODES: SearchMode[] = ['song', ...ACCOUNT_PROVIDER_KEYS, 'podcast'];
 const SEARCH_TYPING_PAUSE_MS = 180;
 
 interface SearchHistoryState {
@@ -21,7 +21,7 @@ function isMusicSearchMode(mode: string): boolean {
 }
 
 function setSearchMode(mode: string): void {
-  const known = SEARCH_HISTORY_MODES.includes(mode) ? mode : 'song';
+  const known = SEARCH_HISTORY_MODES.find(known => known === mode) ?? 'song';
   if (known === searchMode) return;
   searchMode = known;
   updateSearchModeTabs();
@@ -36,7 +36,7 @@ function updateSearchModeTabs(): void {
     tab?.classList.toggle('active', mode === searchMode);
     tab?.setAttribute('aria-selected', String(mode === searchMode));
   }
-  const placeholders: Record<string, string> = {
+  const placeholders: Partial<Record<SearchMode, string>> = {
     podcast: '搜索播客、电台...',
     kugou: '搜索酷狗音乐...',
     qq: '搜索 QQ 音乐...',

@@ -16,12 +16,7 @@ const NOTICE_CARD_LEAVE_MS = 260;
 const NOTICE_CARD_LIMIT = 4;
 
 function playbackProviderLabel(song?: Song | null): string {
-  const labels: Record<string, string> = { qq: 'QQ 音乐', kugou: '酷狗音乐', qishui: '汽水音乐', spotify: 'Spotify' };
-  return labels[songProviderKey(song)] ?? '网易云';
-}
-
-function playbackLoginProvider(song?: Song | null): string {
-  return normalizePlaybackProvider(songProviderKey(song));
+  return SERVICE_NAMES[songProviderKey(song)].notice;
 }
 
 // ---- The refusal's kind ----
@@ -55,7 +50,7 @@ interface PlaybackAccount {
 }
 
 /** The service's account as its status and the refusal together tell it. */
-function playbackAccount(provider: string, data?: SongUrlReply | null): PlaybackAccount {
+function playbackAccount(provider: ServiceKey, data?: SongUrlReply | null): PlaybackAccount {
   const status = platformStatus(provider);
   return {
     status,
@@ -76,7 +71,7 @@ function playbackRestrictionCategory(
   data?: SongUrlReply | null,
 ): PlaybackRestrictionCategory {
   const raw = playbackRestrictionRawCategory(song, data);
-  const { signedIn, level, pending } = playbackAccount(playbackLoginProvider(song), data);
+  const { signedIn, level, pending } = playbackAccount(songProviderKey(song), data);
   const vipLocked = playbackRestrictionLooksVipLocked(song, data);
   const lacksMembership = signedIn && level === 'none' && !pending;
   if (vipLocked && lacksMembership && !playbackRestrictionMissingPlaybackKey(data)) {
@@ -94,7 +89,7 @@ function playbackRestrictionCategory(
 
 // ---- The refusal in words ----
 
-function playbackProviderMembershipText(provider: string, data?: SongUrlReply | null): string {
+function playbackProviderMembershipText(provider: ServiceKey, data?: SongUrlReply | null): string {
   const { level, pending } = playbackAccount(provider, data);
   if (level === 'svip') return 'SVIP';
   if (level === 'vip') return provider === 'spotify' ? 'Premium' : 'VIP';
@@ -107,7 +102,7 @@ function playbackRestrictionNotice(
 ): PlaybackRestrictionNotice {
   const category = playbackRestrictionCategory(song, data);
   const service = playbackProviderLabel(song);
-  const provider = playbackLoginProvider(song);
+  const provider = songProviderKey(song);
   const { signedIn, pending } = playbackAccount(provider, data);
   const message = data?.message || data?.restriction?.message || '';
   const notice = (title: string, body: string, toast = title) => ({ category, title, body, toast });

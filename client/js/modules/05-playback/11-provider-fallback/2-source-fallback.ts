@@ -4,7 +4,7 @@
 
 const SOURCE_FALLBACK_RECOVERY_TIMEOUT_MS = 20000;
 const SOURCE_FALLBACK_SEARCH_TIMEOUT_MS = 6500;
-const SOURCE_FALLBACK_DIRECT_PROVIDERS = ['netease', 'qq', 'kugou'];
+const SOURCE_FALLBACK_DIRECT_PROVIDERS: ServiceKey[] = ['netease', 'qq', 'kugou'];
 const SOURCE_FALLBACK_MAX_PROVIDER_ATTEMPTS = 4;
 const SOURCE_FALLBACK_MAX_QUEUE_ADVANCES = 2;
 const MAX_RECENT_AUTO_QUEUE_FAILURES = 12;
@@ -220,36 +220,38 @@ function sourceFallbackRecoveryContentKey(song: Song): string {
   return title && artists.length ? `${title}|${artists.sort().join(',')}` : sourceFallbackSongKey(song);
 }
 
-function sourceFallbackProviderAttemptKey(song: Song, provider: string): string {
-  return `${sourceFallbackRecoveryContentKey(song)}|${normalizePlaybackProvider(provider)}`;
+function sourceFallbackProviderAttemptKey(song: Song, provider: ServiceKey): string {
+  return `${sourceFallbackRecoveryContentKey(song)}|${provider}`;
 }
 
 // ---- Other services ----
 
-function sourceFallbackProviderReady(provider: string): boolean {
-  const key = normalizePlaybackProvider(provider);
-  const status = platformStatus(key);
-  if (!SOURCE_FALLBACK_DIRECT_PROVIDERS.includes(key) || !status?.loggedIn) return false;
-  return key === 'netease' || status.playbackKeyReady === true;
+function sourceFallbackProviderReady(provider: ServiceKey): boolean {
+  const status = platformStatus(provider);
+  if (!SOURCE_FALLBACK_DIRECT_PROVIDERS.includes(provider) || !status?.loggedIn) return false;
+  return provider === 'netease' || status.playbackKeyReady === true;
 }
 
 /** The services that may take the song over, in the user's order. */
-function alternatePlaybackProviders(song?: Song | null): string[] {
-  const own = normalizePlaybackProvider(songProviderKey(song));
-  const order = [...accountProviderOrder(), ...SOURCE_FALLBACK_DIRECT_PROVIDERS].map(normalizePlaybackProvider);
-  return [...new Set(order)].filter(provider => provider !== own && sourceFallbackProviderReady(provider));
+function alternatePlaybackProviders(song?: Song | null): ServiceKey[] {
+  const own = songProviderKey(song);
+  return accountProviderOrder().filter(provider => provider !== own && sourceFallbackProviderReady(provider));
 }
 
-function alternatePlaybackProvider(song?: Song | null): string {
+function alternatePlaybackProvider(song?: Song | null): ServiceKey | '' {
   return alternatePlaybackProviders(song)[0] ?? '';
 }
 
-function sourceFallbackProviderTitle(provider: string): string {
-  return { qq: 'QQ 音乐', kugou: '酷狗音乐' }[provider] ?? '网易云';
+function sourceFallbackProviderTitle(provider: ServiceKey): string {
+  return SERVICE_NAMES[SOURCE_FALLBACK_DIRECT_PROVIDERS.includes(provider) ? provider : 'netease'].notice;
 }
 
 /** Reserves one search: each song once a service, four in all. */
-function beginSourceFallbackProviderAttempt(recovery: SourceFallbackRecovery, song: Song, provider: string): boolean {
+function beginSourceFallbackProviderAttempt(
+  recovery: SourceFallbackRecovery,
+  song: Song,
+  provider: ServiceKey,
+): boolean {
   const key = sourceFallbackProviderAttemptKey(song, provider);
   if (!sourceFallbackRecoveryCanContinue(recovery) || recovery.attemptedProviderKeys.has(key)) return false;
   if (recovery.providerAttempts >= SOURCE_FALLBACK_MAX_PROVIDER_ATTEMPTS) return false;
@@ -269,12 +271,11 @@ async function searchAlternatePlatformSong(
   const artist = song.artist || artistNameParts(song)[0];
   const query = [song.name || song.title, artist].filter(Boolean).join(' ').trim();
   if (!query) return null;
-  const target = normalizePlaybackProvider(provider);
-  const url = serviceSearchUrl(target, query, target === 'netease' ? 12 : 8);
+  const url = serviceSearchUrl(provider, query, provider === 'netease' ? 12 : 8);
   const found = await awaitSourceFallbackBudget(fetchFoundSongs(url, SOURCE_FALLBACK_SEARCH_TIMEOUT_MS), recovery);
   if (found === sourceFallbackBudgetTimeoutResult || outOfTime()) return null;
   const match = found.find(
-    candidate => !sourceCandidateRejectReason(song, candidate, target) && isSameTitleArtist(song, candidate),
+    candidate => !sourceCandidateRejectReason(song, candidate, provider) && isSameTitleArtist(song, candidate),
   );
   return match ? cloneSong(match) : null;
 }
@@ -530,7 +531,7 @@ function handlePlaybackUnavailable(song: Song, data?: SongUrlReply | null): void
   hideLoading();
   forcePlaybackControlsInteractive();
   const { category, title, body, toast } = playbackRestrictionNotice(song, data);
-  if (category === 'login_required' && isLoginLeftToDesktop(playbackLoginProvider(song))) {
+  if (category === 'login_required' && isLoginLeftToDesktop(songProviderKey(song))) {
     showSourceFallbackNotice(
       `${playbackProviderLabel(song)}只能在桌面版登录`,
       '这首歌在手机上听不了，可以换一个平台版本。',
@@ -543,7 +544,7 @@ function handlePlaybackUnavailable(song: Song, data?: SongUrlReply | null): void
   if (category !== 'login_required') return;
   setTimeout(() => {
     if (document.getElementById('login-modal')?.classList.contains('show')) return;
-    openProviderLogin(playbackLoginProvider(song));
+    openProviderLogin(songProviderKey(song));
   }, REFUSAL_LOGIN_DELAY_MS);
 }
 

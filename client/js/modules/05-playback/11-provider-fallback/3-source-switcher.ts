@@ -10,6 +10,8 @@ interface ControlSourceMatch {
   issue: string;
 }
 
+type ControlSourceMatches = Partial<Record<ServiceKey, ControlSourceMatch>>;
+
 interface ControlSourceSwitcherState {
   open: boolean;
   loading: boolean;
@@ -18,7 +20,7 @@ interface ControlSourceSwitcherState {
   anchor: Element | null;
   // The queue item that the matches were searched for.
   song: Song | null;
-  matches: Record<string, ControlSourceMatch>;
+  matches: ControlSourceMatches;
 }
 
 var controlSourceSwitcherState: ControlSourceSwitcherState = {
@@ -49,7 +51,7 @@ function controlSourceIssueLabel(issue: string): string {
 
 // ---- Matches ----
 
-function controlSourceSearchUrl(provider: string, query: string): string {
+function controlSourceSearchUrl(provider: ServiceKey, query: string): string {
   return serviceSearchUrl(provider, query, provider === 'netease' ? 10 : 8);
 }
 
@@ -59,7 +61,7 @@ function controlSourceSwitchQuery(song: Song): string {
 }
 
 /** The song as the service has it. Fails when the request does. */
-async function findControlSourceMatchResult(song: Song, provider: string): Promise<ControlSourceMatch> {
+async function findControlSourceMatchResult(song: Song, provider: ServiceKey): Promise<ControlSourceMatch> {
   const query = controlSourceSwitchQuery(song);
   if (!query) return { song: null, issue: 'no_source' };
   const candidates = await fetchFoundSongs(controlSourceSearchUrl(provider, query), CONTROL_SOURCE_SEARCH_TIMEOUT_MS);
@@ -83,7 +85,7 @@ async function findControlSourceMatchResult(song: Song, provider: string): Promi
 
 async function loadControlSourceMatches(song: Song, requestId: number): Promise<void> {
   const state = controlSourceSwitcherState;
-  const matches: Record<string, ControlSourceMatch> = {};
+  const matches: ControlSourceMatches = {};
   await Promise.all(
     controlSourceProviders().map(async ({ key }) => {
       try {
@@ -127,7 +129,7 @@ function controlSourcePositionSwitcher(anchor = controlSourceSwitcherState.ancho
   style.bottom = `${Math.max(18, innerHeight - top + 10)}px`;
 }
 
-function renderControlSourceSwitcher(matches: Record<string, ControlSourceMatch>): void {
+function renderControlSourceSwitcher(matches: ControlSourceMatches): void {
   const { loading } = controlSourceSwitcherState;
   const current = songProviderKey(currentControlSong());
   const options = controlSourceProviders().map(({ key, title }) => {
@@ -225,9 +227,9 @@ function followControlSongInSourceSwitcher(): void {
 
 // ---- The switch ----
 
-async function switchCurrentSongSource(provider: string): Promise<void> {
+async function switchCurrentSongSource(provider: ServiceKey): Promise<void> {
   const state = controlSourceSwitcherState;
-  const key = normalizePlaybackProvider(provider);
+  const key = normalizeAccountProviderKey(provider);
   const song = currentControlSong();
   if (!song) return;
   if (key === songProviderKey(song)) return closeControlSourceSwitcher();
@@ -236,7 +238,7 @@ async function switchCurrentSongSource(provider: string): Promise<void> {
   state.loading = true;
   renderControlSourceSwitcher(state.matches);
 
-  const title = controlSourceProviderTitle(key);
+  const title = SERVICE_NAMES[key].menu;
   let replacement: Song | null = null;
   try {
     if (!controlSourceMatchSong(state.matches[key])) {

@@ -93,7 +93,7 @@ async function waitForLostBackend(isWanted: () => boolean): Promise<boolean> {
 }
 
 function streamUrlRequest(song: Song): { path: string; query: string; timeoutMs: number } {
-  switch (normalizePlaybackProvider(songProviderKey(song))) {
+  switch (songProviderKey(song)) {
     case 'qq':
       return {
         path: '/api/qq/song/url',

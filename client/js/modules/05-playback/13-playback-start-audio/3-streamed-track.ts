@@ -17,7 +17,7 @@ function revealSceneForTrack(start: TrackStart): void {
 async function playTrackStream(start: TrackStart): Promise<boolean | undefined> {
   const { song, token, opts, handoff } = start;
   markPlayPhase(start, 'source-url');
-  const provider = normalizePlaybackProvider(songProviderKey(song));
+  const provider = songProviderKey(song);
   const requestedQuality = requestedPlaybackQuality(song, opts.qualityOverride);
   const ready = handoff ? opts.preloadedData : opts.preResolvedPlaybackData?.url && opts.preResolvedPlaybackData;
   const reply = ready || (await resolveAlbumGaplessPlaybackData(song, opts.qualityOverride));
@@ -98,7 +98,7 @@ function isStartOutOfTime({ opts }: TrackStart): boolean {
 // ---- What the service answered ----
 
 /** Keeps on the song where its sound comes from and what it needs. */
-function noteStreamOnSong(song: Song, reply: SongUrlReply, provider: string): void {
+function noteStreamOnSong(song: Song, reply: SongUrlReply, provider: ServiceKey): void {
   song.resolvedPlaybackProvider = provider;
   song.playbackLevel = reply.level || song.playbackLevel || '';
   if (!reply.sourceMatch) {
@@ -122,22 +122,26 @@ function streamNeedsMembership(song: Song, reply: SongUrlReply): boolean {
   return songRequiresVip({ ...song, ...reply } as Song);
 }
 
-function tellServedQuality({ song, opts }: TrackStart, reply: SongUrlReply, provider: string, requested: string): void {
+function tellServedQuality(
+  { song, opts }: TrackStart,
+  reply: SongUrlReply,
+  provider: ServiceKey,
+  requested: string,
+): void {
   const served = playbackResolvedQualityText(reply, provider);
   const downgraded = !!reply.level && playbackQualityWasDowngraded(requested, reply.level, provider);
   if (downgraded) markPlaybackQualityRuntimeCap(song, provider, reply.level, 'resolved-lower');
   if (opts.startupAutoplay) return;
   if (downgraded && provider !== 'qq') {
-    const service = { kugou: '酷狗', qishui: '汽水' }[provider] ?? '网易云';
     const wanted = playbackQualityLabel(requested, provider);
-    showSourceFallbackNotice(`${service}音质自动降级`, `请求 ${wanted}，实际播放 ${served}。`);
+    showSourceFallbackNotice(`${SERVICE_NAMES[provider].menu}音质自动降级`, `请求 ${wanted}，实际播放 ${served}。`);
   } else if (opts.qualitySwitch) {
     showSourceFallbackNotice('音质已切换', `实际播放: ${served}。`);
   }
 }
 
 /** Says that only a preview plays, and what the whole song needs. */
-function showTrialBanner({ loggedIn, vipLevel }: SongUrlReply, provider: string): void {
+function showTrialBanner({ loggedIn, vipLevel }: SongUrlReply, provider: ServiceKey): void {
   let text = '当前未登录 · 仅播放试听片段';
   if (loggedIn && vipLevel === 'svip') text = '此歌曲需要单曲、专辑购买或更高权限';
   else if (loggedIn && vipLevel === 'vip') text = '此歌曲需要 SVIP 或购买 · 当前仅播放试听片段';
@@ -248,7 +252,7 @@ function preparePodcastBeats(song: Song, media: HTMLAudioElement, streamUrl: str
 
 // ---- The outcome ----
 
-function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: string): void {
+function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: ServiceKey): void {
   const { song, token, opts, handoff } = start;
   forcePlaybackControlsInteractive();
   if (reply.sourceMatch && provider === 'netease') {
@@ -293,7 +297,7 @@ function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: stri
 async function replaceSilentTrack(
   start: TrackStart,
   reply: SongUrlReply,
-  provider: string,
+  provider: ServiceKey,
   requestedQuality: string,
   retryOpts: PlayQueueOptions,
 ): Promise<boolean> {

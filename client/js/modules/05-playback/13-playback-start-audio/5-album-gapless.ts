@@ -55,8 +55,8 @@ const ALBUM_GAPLESS_RESTORE_MS = 120;
 function albumGaplessSongKey(song?: Song | null): string {
   if (!song) return '';
   if (song.__albumGaplessKey) return String(song.__albumGaplessKey);
-  const provider = normalizePlaybackProvider(songProviderKey(song));
-  const ids: Record<string, string | number | undefined> = {
+  const provider = songProviderKey(song);
+  const ids: Partial<Record<ServiceKey, string | number>> = {
     qq: song.albumMid || song.albummid || song.album_mid,
     spotify: song.albumId || song.spotifyAlbumId,
     netease: song.albumId || song.album_id,

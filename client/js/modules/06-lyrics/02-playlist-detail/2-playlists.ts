@@ -2,10 +2,10 @@
 // entries have known heights, which the style sheet must give them, and only those near the visible part are drawn.
 
 type PlaylistPanelEntry =
-  | { type: 'label'; key: string; label: string; height: number }
+  | { type: 'label'; key: ServiceKey; label: string; height: number }
   // `sourceIndex` is the playlist's place in `userPlaylists`.
   | { type: 'card'; pl: PlaylistRecord; sourceIndex: number; height: number }
-  | { type: 'detail'; pl: PlaylistRecord; provider: string; height: number };
+  | { type: 'detail'; pl: PlaylistRecord; provider: ServiceKey; height: number };
 
 interface PlaylistPanelVirtualCache {
   // What the entries were made from: the catalogue and the open playlist.
@@ -31,30 +31,18 @@ var playlistPanelVirtualCache: PlaylistPanelVirtualCache = {
 
 // ---- Names and keys ----
 
-function normalizePlaylistProvider(provider: unknown): string {
-  return normalizePlaybackProvider(provider);
-}
-
-function playlistProviderLabel(provider: unknown): string {
-  return platformMeta(normalizePlaylistProvider(provider)).short;
-}
-
-function playlistProviderName(provider: unknown): string {
-  return platformMeta(normalizePlaylistProvider(provider)).label;
-}
-
 function playlistPanelKey(provider: unknown, id: unknown): string {
-  return `${normalizePlaylistProvider(provider)}:${id ?? ''}`;
+  return `${normalizeAccountProviderKey(provider)}:${id ?? ''}`;
 }
 
 /** The id by which the queue loader knows the playlist. */
 function playlistPanelProviderId(provider: unknown, id: unknown): string {
-  const key = normalizePlaylistProvider(provider);
+  const key = normalizeAccountProviderKey(provider);
   return key === 'netease' ? `${id ?? ''}` : `${key}:${id ?? ''}`;
 }
 
-function playlistPanelGroupKey(pl?: PlaylistRecord | null): string {
-  return normalizePlaylistProvider(pl?.provider);
+function playlistPanelGroupKey(pl?: PlaylistRecord | null): ServiceKey {
+  return normalizeAccountProviderKey(pl?.provider);
 }
 
 /** Liked songs and lists that the service composes stand first. */
@@ -63,7 +51,7 @@ function playlistCardPriority(pl?: PlaylistRecord | null): number {
   return pl.virtual || pl.id === 'spotify-liked' || Number(pl.specialType) === 5 ? 0 : 1;
 }
 
-function playlistCoverSrc({ cover }: PlaylistRecord, provider: string, size: number): string {
+function playlistCoverSrc({ cover }: PlaylistRecord, provider: ServiceKey, size: number): string {
   return provider === 'netease' ? coverUrlWithSize(cover, size) : cover || '';
 }
 
@@ -75,18 +63,13 @@ function playlistPanelBuildVirtualEntries(): PlaylistPanelVirtualCache {
   const old = playlistPanelVirtualCache;
   if (old.revision === playlistCatalogRevision && old.detailKey === key && old.detailSig === detailSig) return old;
 
-  const groups: Record<string, string> = {
-    netease: '网易云歌单',
-    qq: 'QQ 音乐歌单',
-    kugou: '酷狗音乐歌单',
-    qishui: '汽水音乐歌单',
-    spotify: 'Spotify 歌单',
-  };
   const cards = userPlaylists.map((pl, sourceIndex) => ({ type: 'card' as const, pl, sourceIndex, height: 69 }));
   const entries: PlaylistPanelEntry[] = [];
-  for (const [provider, label] of Object.entries(groups)) {
+  for (const provider of ACCOUNT_PROVIDER_KEYS) {
     const group = cards.filter(card => playlistPanelGroupKey(card.pl) === provider);
     group.sort((a, b) => playlistCardPriority(a.pl) - playlistCardPriority(b.pl));
+    const space = provider === 'spotify' ? ' ' : ''; // between Latin and Chinese
+    const label = SERVICE_NAMES[provider].notice + space + '歌单';
     if (group.length) entries.push({ type: 'label', key: provider, label, height: 31 });
     for (const card of group) {
       entries.push(card);
@@ -173,7 +156,7 @@ function playlistCardHtml(pl: PlaylistRecord, sourceIndex: number): string {
     data-playlist-provider="${provider}" data-playlist-id="${escHtml(pl.id)}"
     data-playlist-title="${escHtml(pl.name)}" data-playlist-index="${sourceIndex}">
     ${rowCoverHtml(playlistCoverSrc(pl, provider, 88))}
-    <div class="pl-name">${escHtml(pl.name)}<span class="tag-source ${provider}">${playlistProviderLabel(provider)}</span></div>
+    <div class="pl-name">${escHtml(pl.name)}<span class="tag-source ${provider}">${SERVICE_NAMES[provider].tag}</span></div>
     <div class="pl-sub">${Number(pl.trackCount) || 0} 首${rowOwnerHtml(pl.creator)}</div>
   </div>`;
 }

@@ -58,7 +58,7 @@ async function openPlaylistPanelDetail(provider: unknown, pid: unknown, title = 
   cancelPlaylistPanelDetailRequest();
   const playlist = userPlaylists.find(pl => playlistReorderKey(pl) === key) ?? {
     id: String(pid),
-    provider: normalizePlaylistProvider(provider),
+    provider: normalizeAccountProviderKey(provider),
     name: title || '歌单详情',
   };
   playlistPanelDetailState = {
@@ -96,17 +96,17 @@ function cancelPlaylistPanelDetailRequest(): void {
 }
 
 /** The service key and the id, which may itself hold a colon. */
-function playlistPanelDetailIds(): [string, string] {
+function playlistPanelDetailIds(): [ServiceKey, string] {
   const { key } = playlistPanelDetailState;
   const colon = key.indexOf(':');
-  return [key.slice(0, colon), key.slice(colon + 1)];
+  return [normalizeAccountProviderKey(key.slice(0, colon)), key.slice(colon + 1)];
 }
 
 // ---- Pages ----
 
 /** A page of a playlist's songs: the parameters follow in the order given, without the empty ones. */
 function playlistTracksEndpoint(provider: unknown, id: unknown, params: Record<string, unknown> = {}): string {
-  const key = normalizePlaylistProvider(provider);
+  const key = normalizeAccountProviderKey(provider);
   const path = key === 'netease' ? '/api/playlist/tracks' : `/api/${key}/playlist/tracks`;
   const given = Object.entries(params).filter(([, value]) => value != null && value !== '');
   const query = given.map(([name, value]) => `&${urlPart(name)}=${urlPart(value)}`);
@@ -225,7 +225,7 @@ function playlistPanelDetailShellHeight(): number {
 }
 
 /** The open playlist. Without a window its songs are left out: the list sets them row by row. */
-function playlistPanelDetailHtml(pl: PlaylistRecord, provider: string, detailWindow?: PlaylistRowsWindow): string {
+function playlistPanelDetailHtml(pl: PlaylistRecord, provider: ServiceKey, detailWindow?: PlaylistRowsWindow): string {
   const { key, loading, tracks, total } = playlistPanelDetailState;
   if (!key || key !== playlistPanelKey(provider, pl.id)) return '';
   const loaded = tracks.length;
@@ -243,7 +243,7 @@ function playlistPanelDetailHtml(pl: PlaylistRecord, provider: string, detailWin
           '<i class="pl-detail-cover" aria-hidden="true"></i>',
         )}
         <div class="pl-detail-title">${escHtml(pl.name || '歌单详情')}</div>
-        <div class="pl-detail-sub">${expected} 首 · ${escHtml(pl.creator || playlistProviderName(provider))}</div>
+        <div class="pl-detail-sub">${expected} 首 · ${escHtml(pl.creator || SERVICE_NAMES[provider].name)}</div>
         <div class="pl-detail-count">${count}</div>
       </div>
       <div class="pl-detail-actions">

@@ -9,25 +9,25 @@ const CATALOG_PAGE_GAP_MS = 180;
 const CATALOG_SHARED_SYNC_MS = { forced: 1200, idle: 20_000 };
 
 // What a refresh is to replace, by service. It comes back when the first page can't be had.
-var replacedCatalogPlaylists: Record<string, PlaylistRecord[] | undefined> = {};
+var replacedCatalogPlaylists: Partial<Record<ServiceKey, PlaylistRecord[]>> = {};
 
 // ---- The services' lists ----
 
-function playlistCatalogProviderLoggedIn(provider: string): boolean {
-  return ACCOUNT_PROVIDER_KEYS.includes(provider) && hasPlatformLogin(provider);
+function playlistCatalogProviderLoggedIn(provider: ServiceKey): boolean {
+  return isServiceKey(provider) && hasPlatformLogin(provider);
 }
 
-function playlistCatalogProviderArray(provider: string): PlaylistRecord[] {
-  return ACCOUNT_PROVIDER_KEYS.includes(provider) ? window[`${provider as 'netease'}Playlists`] : [];
+function playlistCatalogProviderArray(provider: ServiceKey): PlaylistRecord[] {
+  return isServiceKey(provider) ? window[`${provider}Playlists`] : [];
 }
 
-function setPlaylistCatalogProviderArray(provider: string, rows: unknown): void {
-  if (!ACCOUNT_PROVIDER_KEYS.includes(provider)) return;
-  window[`${provider as 'netease'}Playlists`] = Array.isArray(rows) ? rows : [];
+function setPlaylistCatalogProviderArray(provider: ServiceKey, rows: unknown): void {
+  if (!isServiceKey(provider)) return;
+  window[`${provider}Playlists`] = Array.isArray(rows) ? rows : [];
   delete replacedCatalogPlaylists[provider];
 }
 
-function playlistCatalogPageUrl(provider: string, offset = 0, limit = PLAYLIST_CATALOG_FIRST_PAGE_SIZE): string {
+function playlistCatalogPageUrl(provider: ServiceKey, offset = 0, limit = PLAYLIST_CATALOG_FIRST_PAGE_SIZE): string {
   const from = Math.max(0, offset);
   const count = Math.max(1, limit);
   switch (provider) {
@@ -36,7 +36,7 @@ function playlistCatalogPageUrl(provider: string, offset = 0, limit = PLAYLIST_C
     case 'spotify':
       return `/api/spotify/user/playlists?limit=${Math.min(count, 500)}&offset=${from}`;
     default:
-      return ACCOUNT_PROVIDER_KEYS.includes(provider) ? `/api/${provider}/user/playlists` : '';
+      return isServiceKey(provider) ? `/api/${provider}/user/playlists` : '';
   }
 }
 
@@ -44,7 +44,7 @@ function playlistCatalogPageUrl(provider: string, offset = 0, limit = PLAYLIST_C
 function mergePlaylistCatalogRows(
   existing: PlaylistRecord[],
   incoming: PlaylistRecord[],
-  provider: string,
+  provider: ServiceKey,
 ): PlaylistRecord[] {
   const merged = new Map<string, PlaylistRecord>();
   for (const row of [...existing, ...incoming]) {
@@ -108,7 +108,7 @@ async function refreshUserPlaylists(force = false): Promise<void> {
 
 function beginPlaylistCatalogSync(force: boolean): PlaylistCatalogSyncState {
   clearTimeout(playlistCatalogSyncState.timer);
-  const providers: Record<string, PlaylistCatalogProviderState> = {};
+  const providers: PlaylistCatalogSyncState['providers'] = {};
   for (const provider of ACCOUNT_PROVIDER_KEYS) {
     const enabled = playlistCatalogProviderLoggedIn(provider);
     if (force && enabled) {
@@ -167,7 +167,7 @@ function playlistCatalogHasPendingPages(): boolean {
 }
 
 /** True when the page brought playlists. */
-async function loadPlaylistCatalogProviderPage(provider: string, label?: string): Promise<boolean> {
+async function loadPlaylistCatalogProviderPage(provider: ServiceKey, label?: string): Promise<boolean> {
   const sync = playlistCatalogSyncState;
   const entry = sync.providers[provider];
   if (!entry || entry.loading || !entry.hasMore) return false;
@@ -212,7 +212,7 @@ async function loadPlaylistCatalogProviderPage(provider: string, label?: string)
 
 /** The number of playlists that a reply holds. */
 function takePlaylistCatalogPage(
-  provider: string,
+  provider: ServiceKey,
   entry: PlaylistCatalogProviderState,
   reply: any,
   isFirst: boolean,
@@ -233,7 +233,7 @@ function takePlaylistCatalogPage(
 /** Keeps the background loading going; true when it has started a page. */
 function requestNextPlaylistCatalogPage(label = 'background'): boolean {
   const sync = playlistCatalogSyncState;
-  const order = ['netease', 'spotify', 'qq', 'kugou', 'qishui'];
+  const order: ServiceKey[] = ['netease', 'spotify', 'qq', 'kugou', 'qishui'];
   const next = order.find(provider => sync.providers[provider]?.hasMore && !sync.providers[provider].loading);
   if (!next) {
     sync.loading = playlistCatalogHasPendingPages();

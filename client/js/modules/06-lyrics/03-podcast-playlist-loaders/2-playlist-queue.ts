@@ -6,7 +6,7 @@ const PLAYLIST_QUEUE_TIMEOUT_MS = 16000;
 const PLAYLIST_QUEUE_WARM_PAGE_MS = 180;
 
 interface PlaylistQueueSource {
-  provider: string;
+  provider: ServiceKey;
   // The service's own id, and the one that carries the service in front.
   id: string;
   requestId: string;
@@ -27,10 +27,10 @@ interface PlaylistQueueOptions {
 function playlistQueueSource(id: unknown): PlaylistQueueSource {
   const requestId = String(id ?? '');
   const [, provider, plainId] = /^(qq|kugou|qishui|spotify):(.*)$/s.exec(requestId) ?? [];
-  return { provider: provider ?? 'netease', id: plainId ?? requestId, requestId };
+  return { provider: normalizeAccountProviderKey(provider), id: plainId ?? requestId, requestId };
 }
 
-function playlistQueuePageSize(provider: string, initial?: boolean): number {
+function playlistQueuePageSize(provider: ServiceKey, initial?: boolean): number {
   if (provider === 'kugou' || provider === 'qishui') return 50;
   if (initial || provider === 'qq') return PLAYLIST_QUEUE_INITIAL_BATCH_SIZE;
   return provider === 'spotify' ? 100 : PLAYLIST_QUEUE_BACKGROUND_BATCH_SIZE;
@@ -190,7 +190,8 @@ function renderHydratedQueue(label: string): void {
 }
 
 async function loadNextPlaylistQueuePage(state: QueueHydrationState, label: string): Promise<boolean> {
-  const { token, provider, sourceId, playlistId } = state;
+  const { token, sourceId, playlistId } = state;
+  const provider = normalizeAccountProviderKey(state.provider);
   const offset = state.nextOffset || playQueue.length;
   const settle = () => Object.assign(state, { loading: false, promise: null });
   try {

@@ -1,40 +1,11 @@
-// The five music services: their names, the builders that turn a backend's status reply into a login record, and the
+// The accounts of the five services: the builders that turn a backend's status reply into a login record, and the
 // read-only questions that the rest of the program asks about accounts.
 
-const ACCOUNT_PROVIDER_KEYS = ['netease', 'qq', 'kugou', 'qishui', 'spotify'];
 const ACCOUNT_PROVIDER_ORDER_STORE_KEY = 'vorlane-account-provider-order-v1';
 
 type MembershipLevel = 'svip' | 'vip' | 'none';
 
-interface PlatformMeta {
-  key: string;
-  short: string;
-  label: string;
-  app: string;
-  dot: string; // key of the service's colour mark in the style sheets
-}
-
-function normalizeAccountProviderKey(provider: unknown): string {
-  return ACCOUNT_PROVIDER_KEYS.find(key => key === provider) ?? 'netease';
-}
-
-function platformMeta(provider?: string): PlatformMeta {
-  const row = (key: string, short: string, label: string, app: string) => ({ key, short, label, app, dot: key });
-  switch (provider) {
-    case 'qq':
-      return row('qq', 'QQ', 'QQ 音乐', 'QQ 音乐 App');
-    case 'kugou':
-      return row('kugou', 'KG', '酷狗音乐', '酷狗音乐 App');
-    case 'qishui':
-      return row('qishui', 'QS', '汽水音乐', '汽水音乐 App');
-    case 'spotify':
-      return row('spotify', 'SP', 'Spotify', 'Spotify');
-    default:
-      return row('netease', 'NE', '网易云音乐', '网易云音乐 App');
-  }
-}
-
-function platformStatus(provider?: string): ProviderLoginStatus {
+function platformStatus(provider?: ServiceKey): ProviderLoginStatus {
   switch (provider) {
     case 'qq':
       return qqLoginStatus;
@@ -49,7 +20,7 @@ function platformStatus(provider?: string): ProviderLoginStatus {
   }
 }
 
-function hasPlatformLogin(provider?: string): boolean {
+function hasPlatformLogin(provider?: ServiceKey): boolean {
   return !!platformStatus(provider)?.loggedIn;
 }
 
@@ -60,16 +31,16 @@ function hasAnyPlatformLogin(): boolean {
 }
 
 /** Every service once: those listed first, then the missing ones in default order. */
-function normalizeAccountProviderList(list: unknown): string[] {
+function normalizeAccountProviderList(list: unknown): ServiceKey[] {
   const listed = Array.isArray(list) ? list.map(normalizeAccountProviderKey) : [];
   return [...new Set([...listed, ...ACCOUNT_PROVIDER_KEYS])];
 }
 
-function accountProviderOrder(): string[] {
+function accountProviderOrder(): ServiceKey[] {
   return normalizeAccountProviderList(readStoredJson(ACCOUNT_PROVIDER_ORDER_STORE_KEY));
 }
 
-function firstLoggedProvider(): string {
+function firstLoggedProvider(): ServiceKey {
   if (hasPlatformLogin(activeAccountProvider)) return activeAccountProvider;
   return accountProviderOrder().find(hasPlatformLogin) ?? 'netease';
 }
@@ -83,13 +54,13 @@ function providerFlagEnabled(status: any, keys: string[]): boolean {
   });
 }
 
-function providerVipType(provider?: string, status?: any): number {
+function providerVipType(provider?: ServiceKey, status?: any): number {
   const record: any = status ?? platformStatus(provider) ?? {};
   return Number([record.vipType, record.vip_type, record.vip, record.isVip, record.is_vip].find(Boolean)) || 0;
 }
 
 /** Services tell it in many ways: a level, flags, a type number, or words in a membership's name. */
-function providerVipLevel(provider?: string, status?: any): MembershipLevel {
+function providerVipLevel(provider?: ServiceKey, status?: any): MembershipLevel {
   const record: any = status ?? platformStatus(provider) ?? {};
   const text = (value: unknown) => String(value ?? '').toLowerCase();
   const levels = [record.vipLevel, record.vip_level, record.vipLabel, record.vip_label, record.product];
@@ -115,11 +86,11 @@ function providerVipLevel(provider?: string, status?: any): MembershipLevel {
   return isVip ? 'vip' : 'none';
 }
 
-function hasProviderVip(provider?: string, status?: any): boolean {
+function hasProviderVip(provider?: ServiceKey, status?: any): boolean {
   return providerVipLevel(provider, status) !== 'none';
 }
 
-function hasProviderSvip(provider?: string, status?: any): boolean {
+function hasProviderSvip(provider?: ServiceKey, status?: any): boolean {
   return providerVipLevel(provider, status) === 'svip';
 }
 
@@ -144,14 +115,14 @@ function qqLoginStatusText(reply?: any): string {
   if (!status.loggedIn) return '点击“扫码登录”打开 QQ 音乐官方窗口';
   if (qqLoginNeedsAuthorizationRefresh(status)) return 'QQ 会话需要重新授权 · 会员状态待同步';
   const checked = status.vipCheckedAt ? ' · 会员已复验' : '';
-  return `已保存 QQ 音乐会话 · ${status.nickname || 'QQ 音乐'} · ${qqMembershipLabel(status)}${checked}`;
+  return `已保存 QQ 音乐会话 · ${status.nickname} · ${qqMembershipLabel(status)}${checked}`;
 }
 
 // ---- How an account is shown ----
 
-function generatedProviderAvatar(provider?: string): string {
-  const { key, short } = platformMeta(provider);
-  const colors: Record<string, [mark: string, ground: string]> = {
+function generatedProviderAvatar(provider?: ServiceKey): string {
+  const key = normalizeAccountProviderKey(provider);
+  const colors: Record<ServiceKey, [mark: string, ground: string]> = {
     netease: ['#d95b67', '#180b0f'],
     qq: ['#bfd66b', '#11150b'],
     kugou: ['#56e0ff', '#071722'],
@@ -164,16 +135,16 @@ function generatedProviderAvatar(provider?: string): string {
     `<rect width="96" height="96" rx="48" fill="${ground}"/>` +
     `<circle cx="48" cy="48" r="34" fill="${mark}" opacity="0.16"/>` +
     `<text x="48" y="56" text-anchor="middle" font-family="Arial, sans-serif" font-size="26" font-weight="700" ` +
-    `fill="${mark}">${short}</text></svg>`;
+    `fill="${mark}">${SERVICE_NAMES[key].tag}</text></svg>`;
   return `data:image/svg+xml;charset=UTF-8,${encodeURIComponent(svg)}`;
 }
 
-function providerAvatarSrc(provider?: string, status?: any): string {
+function providerAvatarSrc(provider?: ServiceKey, status?: any): string {
   const avatar = (status ?? platformStatus(provider))?.avatar;
   return avatar ? avatarSrc(avatar) : generatedProviderAvatar(provider);
 }
 
-function providerVipBadge(provider?: string, status?: any, idAttr = '', includeNormal = false): string {
+function providerVipBadge(provider?: ServiceKey, status?: any, idAttr = '', includeNormal = false): string {
   const record = status ?? platformStatus(provider);
   if (!record?.loggedIn) return '';
   const pending = provider === 'qq' && qqLoginNeedsAuthorizationRefresh(record);
@@ -187,14 +158,15 @@ function providerVipBadge(provider?: string, status?: any, idAttr = '', includeN
 
 /** The first name that a person chose: no account id, no bare number, no service name with an id behind it. */
 function providerAccountIdentity(provider?: string, status?: any): string {
-  const record: any = status ?? platformStatus(provider) ?? {};
-  const { short, label } = platformMeta(provider);
+  const key = normalizeAccountProviderKey(provider);
+  const record: any = status ?? platformStatus(key) ?? {};
+  const { tag, name: label } = SERVICE_NAMES[key];
   const compact = (text: string) => text.replace(/[\s·:_-]+/g, '').toLowerCase();
   const ids = [record.userId, record.uid, record.uin, record.openId, record.open_id, record.id]
     .map(id => String(id ?? '').trim())
     .filter(Boolean);
   const services = ['QQ 音乐', 'QQ', '酷狗音乐', '酷狗', '汽水音乐', '网易云音乐', '网易云', 'Spotify'];
-  services.push(label, short, provider ?? '');
+  services.push(label, tag, provider ?? '');
   const synthetic = new Set(services.flatMap(service => ids.map(id => compact(service) + compact(id))));
 
   const fields = ['nickname', 'nickName', 'nick_name', 'displayName', 'display_name', 'userName', 'user_name'];
@@ -209,7 +181,7 @@ function providerAccountIdentity(provider?: string, status?: any): string {
     )
     .find(text => text && !ids.includes(text) && !/^\d{5,}$/.test(text) && !synthetic.has(compact(text)));
   if (name) return name;
-  return ACCOUNT_PROVIDER_KEYS.includes(provider ?? '') ? label : provider || '账号';
+  return isServiceKey(provider) ? label : provider || '账号';
 }
 
 // ---- Records from backend replies ----
@@ -224,7 +196,7 @@ function normalizeQQLoginStatus(reply?: any): ProviderLoginStatus {
     ...info,
     provider: 'qq',
     loggedIn,
-    nickname: info.nickname || 'QQ 音乐',
+    nickname: info.nickname || SERVICE_NAMES.qq.name,
     userId: info.userId || info.uin || '',
     avatar: info.avatar || '',
     vipType: Number(info.vipType || info.vip_type) || 0,
@@ -252,7 +224,7 @@ function normalizeKugouLoginStatus(reply?: any): ProviderLoginStatus {
     ...info,
     provider: 'kugou',
     loggedIn: !!info.loggedIn,
-    nickname: info.nickname || '酷狗音乐',
+    nickname: info.nickname || SERVICE_NAMES.kugou.name,
     userId: info.userId || info.userid || '',
     avatar: info.avatar || '',
     vipType: Number(info.vipType || info.vip_type) || 0,
@@ -271,7 +243,7 @@ function normalizeQishuiLoginStatus(reply?: any): ProviderLoginStatus {
   const configured = !!(info.configured || info.loggedIn);
   const webSession = !!info.webSession;
   const searchReady = configured || !!info.capabilities?.search || !!info.publicCatalog;
-  const defaultName = webSession ? '汽水音乐账号' : configured ? '汽水开放平台' : '汽水音乐';
+  const defaultName = webSession ? '汽水音乐账号' : configured ? '汽水开放平台' : SERVICE_NAMES.qishui.name;
   return {
     preview: false,
     ...info,
@@ -311,7 +283,7 @@ function normalizeSpotifyLoginStatus(reply?: any): ProviderLoginStatus {
     configured: !!info.configured || loggedIn,
     oauthConfigured: !!(info.oauthConfigured || info.oauth?.configured),
     oauthMissing: Array.isArray(info.oauthMissing) ? info.oauthMissing : [],
-    nickname: info.nickname || info.displayName || info.display_name || 'Spotify',
+    nickname: info.nickname || info.displayName || info.display_name || SERVICE_NAMES.spotify.name,
     userId: info.userId || info.id || '',
     accountId: info.accountId || info.account_id || '',
     avatar: info.avatar || '',

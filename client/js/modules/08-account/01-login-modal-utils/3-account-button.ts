@@ -5,19 +5,19 @@ const ACCOUNT_PROVIDER_VISIBLE_STORE_KEY = 'vorlane-account-provider-visible-v1'
 const ACCOUNT_PILL_DRAG_PX = 7;
 
 interface AccountPillPress {
-  provider: string;
+  provider: ServiceKey;
   x: number;
   y: number;
   isDrag: boolean;
   /** The pill above which the dragged one last came to stand; empty for the end. */
-  target?: string;
+  target?: ServiceKey | '';
 }
 
 type AccountProviderPlaces = Map<string, { left: number; top: number }>;
 
 var accountPillPress: AccountPillPress | null = null;
 // The pill that the coming click belongs to.
-var clickedAccountPill = '';
+var clickedAccountPill: ServiceKey | '' = '';
 // The click that ends a drag opens nothing.
 var accountPillClickSuppressed = false;
 // A picture's address holds the time at which it was made: a new one would load the picture anew.
@@ -25,12 +25,12 @@ const accountPillAvatars = new Map<string, string>();
 
 // ---- The accounts shown ----
 
-function accountProviderVisibleList(): string[] {
+function accountProviderVisibleList(): ServiceKey[] {
   const stored = readStoredJson(ACCOUNT_PROVIDER_VISIBLE_STORE_KEY);
   return Array.isArray(stored) ? [...new Set(stored.map(normalizeAccountProviderKey))] : [];
 }
 
-function saveAccountProviderVisibleList(list: string[]): string[] {
+function saveAccountProviderVisibleList(list: ServiceKey[]): ServiceKey[] {
   const visible = [...new Set(list.map(normalizeAccountProviderKey))];
   saveStoredJson(ACCOUNT_PROVIDER_VISIBLE_STORE_KEY, visible);
   updateLoginProviderUi();
@@ -38,17 +38,17 @@ function saveAccountProviderVisibleList(list: string[]): string[] {
   return visible;
 }
 
-function isAccountProviderExternallyVisible(provider?: string): boolean {
+function isAccountProviderExternallyVisible(provider?: ServiceKey): boolean {
   return accountProviderVisibleList().includes(normalizeAccountProviderKey(provider));
 }
 
-function toggleAccountProviderExternal(provider?: string): string[] {
+function toggleAccountProviderExternal(provider?: ServiceKey): ServiceKey[] {
   const key = normalizeAccountProviderKey(provider);
   const list = accountProviderVisibleList();
   return saveAccountProviderVisibleList(list.includes(key) ? list.filter(other => other !== key) : [...list, key]);
 }
 
-function accountProviderExternalRenderList(): string[] {
+function accountProviderExternalRenderList(): ServiceKey[] {
   const visible = accountProviderVisibleList();
   return accountProviderOrder().filter(key => visible.includes(key));
 }
@@ -81,7 +81,7 @@ function renderUserBtn(): void {
   updatePlaybackQualityUi();
 }
 
-function renderTopAccountPill(provider: string): string {
+function renderTopAccountPill(provider: ServiceKey): string {
   const status = platformStatus(provider);
   if (!status?.loggedIn) return '';
   const key = normalizeAccountProviderKey(provider);
@@ -92,7 +92,7 @@ function renderTopAccountPill(provider: string): string {
   </span>`;
 }
 
-function accountPillAvatarSrc(provider: string, status: ProviderLoginStatus): string {
+function accountPillAvatarSrc(provider: ServiceKey, status: ProviderLoginStatus): string {
   const key = `${provider} ${status.avatar || ''}`;
   const src = accountPillAvatars.get(key) ?? providerAvatarSrc(provider, status);
   accountPillAvatars.set(key, src);
@@ -151,7 +151,7 @@ function dragAccountPill(button: HTMLElement, event: PointerEvent): void {
     const { top, height } = pill.getBoundingClientRect();
     return top + height / 2 > event.clientY;
   });
-  const target = below?.dataset.accountProvider ?? '';
+  const target = below ? normalizeAccountProviderKey(below.dataset.accountProvider) : '';
   if (target === press.target) return;
   press.target = target;
   if (target === press.provider) return;
@@ -162,7 +162,7 @@ function dragAccountPill(button: HTMLElement, event: PointerEvent): void {
 // ---- Order ----
 
 /** Without a service to stand before, it goes to the end. */
-function moveAccountProviderBefore(provider: string, beforeProvider?: string): string[] {
+function moveAccountProviderBefore(provider: ServiceKey, beforeProvider?: string): ServiceKey[] {
   const moved = normalizeAccountProviderKey(provider);
   const order = accountProviderOrder().filter(key => key !== moved);
   const place = beforeProvider ? order.indexOf(normalizeAccountProviderKey(beforeProvider)) : -1;
@@ -170,7 +170,7 @@ function moveAccountProviderBefore(provider: string, beforeProvider?: string): s
   return saveAccountProviderOrder(order);
 }
 
-function saveAccountProviderOrder(order: string[]): string[] {
+function saveAccountProviderOrder(order: ServiceKey[]): ServiceKey[] {
   const button = document.getElementById('user-btn');
   const before = captureAccountProviderRects(button, '.top-account-pill');
   const saved = normalizeAccountProviderList(order);

@@ -5,7 +5,7 @@ const LOGIN_STATUS_INTERVAL_MS = 45000;
 const QQ_FORCED_CHECK_GAP_MS = 8000;
 
 // The services that are asked again and again; NetEase is asked at the start and after a sign-in, until it answers.
-type TimedLoginService = 'qq' | 'kugou' | 'qishui' | 'spotify';
+type TimedLoginService = Exclude<ServiceKey, 'netease'>;
 
 interface TimedLoginRules {
   label: string;
@@ -62,12 +62,12 @@ var qqForegroundChecksBound = false;
 
 // ---- Which reply counts ----
 
-function beginLoginCheck(provider: string): LoginCheck {
+function beginLoginCheck(provider: ServiceKey): LoginCheck {
   return { number: ++loginCheckCount, before: platformStatus(provider) };
 }
 
 /** Whether a later check, a sign-in or a sign-out has replaced the record meanwhile. */
-function isLoginCheckOvertaken(provider: string, { number, before }: LoginCheck): boolean {
+function isLoginCheckOvertaken(provider: ServiceKey, { number, before }: LoginCheck): boolean {
   const record = platformStatus(provider);
   return record !== before && !(loginCheckNumbers.get(record)! < number);
 }
@@ -205,8 +205,8 @@ function loadAccountLibrary(withHome = true): void {
   if (withHome) loadHomeDiscover(true);
 }
 
-function dropAccountPlaylists(provider: string, others?: PlaylistRecord[]): void {
-  const kept = userPlaylists.filter(pl => normalizePlaylistProvider(pl.provider) !== provider);
+function dropAccountPlaylists(provider: ServiceKey, others?: PlaylistRecord[]): void {
+  const kept = userPlaylists.filter(pl => normalizeAccountProviderKey(pl.provider) !== provider);
   const hadSome = kept.length < userPlaylists.length;
   setPlaylistCatalogProviderArray(provider, []);
   userPlaylists = others ?? kept;

@@ -2,7 +2,7 @@
 // tells about the account that it was played with.
 
 interface VipSnapshot {
-  provider: string;
+  provider: ServiceKey;
   loggedIn: boolean;
   userId: string;
   vipLevel: MembershipLevel;
@@ -11,7 +11,7 @@ interface VipSnapshot {
 }
 
 /** Tells the listener when a membership was lost or has come back. */
-function auditProviderVipState(provider: string, status?: ProviderLoginStatus | null): void {
+function auditProviderVipState(provider: ServiceKey, status?: ProviderLoginStatus | null): void {
   if (!status) return;
   const snapshots = readVipSnapshots();
   const before = snapshots[provider];
@@ -28,7 +28,7 @@ function auditProviderVipState(provider: string, status?: ProviderLoginStatus | 
   const isSameUser = !before?.userId || !now.userId || before.userId === now.userId;
   if (before?.loggedIn && now.loggedIn && isSameUser && before.isVip !== now.isVip) {
     const level = (now.isVip ? now : before).vipLevel === 'svip' ? 'SVIP' : 'VIP';
-    const membership = `${platformMeta(provider).label} ${level}`;
+    const membership = `${SERVICE_NAMES[provider].name} ${level}`;
     if (now.isVip) showToast(`${membership} 已同步`);
     else {
       const notice = '本次启动复验时已变为普通账号，会员曲目可能只能试听或需要换源。';
@@ -38,7 +38,7 @@ function auditProviderVipState(provider: string, status?: ProviderLoginStatus | 
   saveStoredJson(PROVIDER_VIP_AUDIT_STORE_KEY, { ...snapshots, [provider]: now });
 }
 
-function readVipSnapshots(): Record<string, VipSnapshot | undefined> {
+function readVipSnapshots(): Partial<Record<ServiceKey, VipSnapshot>> {
   return readStoredJson(PROVIDER_VIP_AUDIT_STORE_KEY) ?? {};
 }
 

@@ -3,27 +3,27 @@
 
 type LoginMode = 'official' | 'cookie';
 /** The services that also take something pasted: a cookie, for Qishui a token. */
-type ManualLoginService = 'netease' | 'qq' | 'kugou' | 'qishui';
+type ManualLoginService = Exclude<ServiceKey, 'spotify'>;
 
 /** Raised by each question that the panel asks: an answer that finds another number is dropped. */
 var loginRefreshRequestSeq = 0;
 /** The service that was pressed and isn't connected yet. */
-var loginWorkflowPendingProvider = '';
+var loginWorkflowPendingProvider: ServiceKey | '' = '';
 /** Services that were signed in to since the page was loaded. A sign-out leaves them here. */
-var loginWorkflowVerifiedSession: Record<string, boolean> = {};
+var loginWorkflowVerifiedSession: Partial<Record<ServiceKey, boolean>> = {};
 
 // ---- Opening and closing ----
 
 /** Opens the dialog for a service. That of a signed-in one loads its playlists anew. */
-function showLoginModal(opts?: { provider?: string; source?: string; guided?: boolean }): void {
-  loginProvider = normalizeLoginProviderKey(opts?.provider);
+function showLoginModal(opts?: { provider?: ServiceKey; source?: string; guided?: boolean }): void {
+  loginProvider = normalizeAccountProviderKey(opts?.provider);
   openAnimatedModal(document.getElementById('login-modal'));
   setLoginAuthDrawerOpen(false);
   updateLoginProviderUi();
   if (hasPlatformLogin(loginProvider)) syncLoginProviderLibraryAfterLogin(loginProvider, loginStatusLine());
 }
 
-function openProviderLogin(provider?: string): void {
+function openProviderLogin(provider?: ServiceKey): void {
   showLoginModal({ provider });
 }
 
@@ -36,7 +36,7 @@ function closeLoginModal(): void {
 }
 
 /** Leaves the last message on show for a moment. By then the user may have gone on to another service than `shown`. */
-function closeLoginModalSoon(shown: string, toast: string): void {
+function closeLoginModalSoon(shown: ServiceKey, toast: string): void {
   setTimeout(() => {
     if (loginProvider === shown) closeLoginModal();
     showToast(toast);
@@ -70,31 +70,27 @@ function isVorlaneMobileLoginSurface(): boolean {
 }
 
 /** Qishui's session is read, and Spotify's window opened, by the desktop host alone: on a phone neither can be signed in to. */
-function isLoginLeftToDesktop(provider: string): boolean {
+function isLoginLeftToDesktop(provider: ServiceKey): boolean {
   return isVorlaneMobileLoginSurface() && (provider === 'qishui' || provider === 'spotify');
 }
 
 // ---- The service ----
 
-function normalizeLoginProviderKey(provider: unknown): string {
-  return normalizeAccountProviderKey(provider);
-}
-
-function setLoginProvider(provider: string): void {
-  const key = normalizeLoginProviderKey(provider);
+function setLoginProvider(provider: ServiceKey): void {
+  const key = normalizeAccountProviderKey(provider);
   if (key !== loginProvider) clearLoginInput(); // one service's cookie is no business of another
   loginProvider = key;
   loginRefreshRequestSeq++;
   updateLoginProviderUi();
 }
 
-function isLoginRefreshCurrent(provider: string, request: number): boolean {
+function isLoginRefreshCurrent(provider: ServiceKey, request: number): boolean {
   return loginProvider === provider && loginRefreshRequestSeq === request;
 }
 
 /** A press on a service's node: shows its panel and starts its sign-in, unless another press follows at once. */
-function selectLoginProviderNode(provider: string): void {
-  const key = normalizeLoginProviderKey(provider);
+function selectLoginProviderNode(provider: ServiceKey): void {
+  const key = normalizeAccountProviderKey(provider);
   setLoginProvider(key);
   loginWorkflowPendingProvider = key;
   updateLoginProviderUi();
@@ -117,17 +113,16 @@ function startSelectedLoginConnection(): void {
 
 // ---- The way in ----
 
-function loginProviderSupportsCookieMode(provider?: string): boolean {
+function loginProviderSupportsCookieMode(provider?: ServiceKey): boolean {
   return provider !== 'spotify';
 }
 
-function isManualCookieOpenForProvider(provider: string): boolean {
-  return loginProviderSupportsCookieMode(provider) && window[`${provider as ManualLoginService}ManualCookieOpen`];
+function isManualCookieOpenForProvider(provider: ServiceKey): boolean {
+  return provider !== 'spotify' && window[`${provider}ManualCookieOpen`];
 }
 
-function setManualCookieOpenForProvider(provider: string, open: boolean): void {
-  if (!loginProviderSupportsCookieMode(provider)) return;
-  window[`${provider as ManualLoginService}ManualCookieOpen`] = open;
+function setManualCookieOpenForProvider(provider: ServiceKey, open: boolean): void {
+  if (provider !== 'spotify') window[`${provider}ManualCookieOpen`] = open;
 }
 
 function loginWorkflowActiveMode(): LoginMode {

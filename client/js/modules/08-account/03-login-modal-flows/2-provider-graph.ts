@@ -13,17 +13,17 @@ interface LoginModeTexts {
 // ---- Who is connected ----
 
 /** Signed in, or signed in to since the page was loaded. */
-function providerHasLiveLogin(provider: string): boolean {
+function providerHasLiveLogin(provider: ServiceKey): boolean {
   return !!loginWorkflowVerifiedSession[provider] || hasPlatformLogin(provider);
 }
 
-function loginWorkflowConnectedProviders(): string[] {
+function loginWorkflowConnectedProviders(): ServiceKey[] {
   return accountProviderOrder().filter(providerHasLiveLogin);
 }
 
 /** Every service that the user signs in to shows in the account button, until it's switched off there. */
-function markLoginWorkflowConnected(provider: string): void {
-  const key = normalizeLoginProviderKey(provider);
+function markLoginWorkflowConnected(provider: ServiceKey): void {
+  const key = normalizeAccountProviderKey(provider);
   loginWorkflowVerifiedSession[key] = true;
   const visible = accountProviderVisibleList();
   if (!visible.includes(key)) saveAccountProviderVisibleList([...visible, key]);
@@ -55,7 +55,7 @@ function updateLoginNodeGraphUi(): void {
   }
 }
 
-function loginModeTexts(provider: string): LoginModeTexts {
+function loginModeTexts(provider: ServiceKey): LoginModeTexts {
   const cookie: LoginModeTexts['cookie'] = ['Cookie', '连接后打开手动导入'];
   switch (provider) {
     case 'kugou':
@@ -70,13 +70,13 @@ function loginModeTexts(provider: string): LoginModeTexts {
 }
 
 /** A node's avatar, membership badge and switch. */
-function updateLoginProviderCapsuleStatus(provider: string, node: HTMLElement): void {
+function updateLoginProviderCapsuleStatus(provider: ServiceKey, node: HTMLElement): void {
   const status = platformStatus(provider);
   const logo = node.querySelector('.provider-logo');
   if (logo) {
     logo.classList.toggle('has-avatar', status.loggedIn);
     const avatar = () => `<img src="${escHtml(accountPillAvatarSrc(provider, status))}" alt="" />`;
-    setListRows(logo, [status.loggedIn ? avatar() : `<span>${platformMeta(provider).short}</span>`]);
+    setListRows(logo, [status.loggedIn ? avatar() : `<span>${SERVICE_NAMES[provider].tag}</span>`]);
   }
 
   const badge = node.querySelector('.login-provider-state-badge') ?? node.appendChild(document.createElement('span'));
@@ -93,13 +93,13 @@ function updateLoginProviderCapsuleStatus(provider: string, node: HTMLElement): 
   toggle.title = isShown ? '已在右上角展示，点击关闭' : '未在右上角展示，点击开启';
 }
 
-function loginProviderVipLabel(provider: string, status: ProviderLoginStatus): string {
+function loginProviderVipLabel(provider: ServiceKey, status: ProviderLoginStatus): string {
   return status.loggedIn ? { svip: 'SVIP', vip: 'VIP', none: '普通' }[providerVipLevel(provider, status)] : '';
 }
 
 // ---- The switch: whether a service shows in the account button ----
 
-function createLoginProviderSwitch(provider: string): HTMLElement {
+function createLoginProviderSwitch(provider: ServiceKey): HTMLElement {
   const toggle = document.createElement('span');
   toggle.className = 'login-provider-external-switch';
   toggle.role = 'switch';
@@ -115,7 +115,7 @@ function createLoginProviderSwitch(provider: string): HTMLElement {
 }
 
 /** The node around the switch must not notice. */
-function handleLoginProviderExternalSwitchEvent(event: Event, provider: string): void {
+function handleLoginProviderExternalSwitchEvent(event: Event, provider: ServiceKey): void {
   event.preventDefault();
   event.stopPropagation();
   toggleAccountProviderExternal(provider);

@@ -33,7 +33,7 @@ function setLoginStatus(text: string, tone?: LoginTone, line = loginStatusLine()
 }
 
 /** Says how a sign-in stands, unless the user has gone on to another service than `shown`. */
-function reportLogin(shown: string, text: string, tone?: LoginTone): void {
+function reportLogin(shown: ServiceKey, text: string, tone?: LoginTone): void {
   if (loginProvider === shown) setLoginStatus(text, tone);
 }
 
@@ -73,7 +73,7 @@ function updateLoginProviderUi(): void {
   if (card) {
     card.className = provider;
     card.disabled = panel.isCardDisabled;
-    setText(card.querySelector('b'), platformMeta(provider).short);
+    setText(card.querySelector('b'), SERVICE_NAMES[provider].tag);
     setText(card.querySelector('span'), panel.card);
   }
 
@@ -106,7 +106,7 @@ function updateLoginProviderUi(): void {
   }
 }
 
-function loginPanelOf(provider: string): LoginPanel {
+function loginPanelOf(provider: ServiceKey): LoginPanel {
   switch (provider) {
     case 'qq':
       return qqLoginPanel();

@@ -2,7 +2,7 @@
 // file. The page passes the cookie on to the backend and never keeps it.
 
 /** The service whose cookie the open prompt offers. */
-var pendingCookieExportProvider = '';
+var pendingCookieExportProvider: ServiceKey | '' = '';
 
 /** Hands a credential to the backend; the answer is the account's new status. */
 function postLogin(path: string, credential: object): Promise<any> {
@@ -36,7 +36,7 @@ function loginSuccessTexts(service: 'netease' | 'qq' | 'kugou', reply: any, isRe
 // ---- The library ----
 
 /** Loads what a new account brings. Done at once where nothing of the sign-in depends on it. */
-async function loadLoginLibrary(provider: string): Promise<void> {
+async function loadLoginLibrary(provider: ServiceKey): Promise<void> {
   if (provider === 'netease') {
     await syncLoginProviderLibraryAfterLogin('netease', loginStatusLine());
     return;
@@ -48,7 +48,7 @@ async function loadLoginLibrary(provider: string): Promise<void> {
 }
 
 /** Loads a new account's playlists and all that shows them; says so in `line`. False when that failed. */
-async function syncLoginProviderLibraryAfterLogin(provider: string, line?: HTMLElement | null): Promise<boolean> {
+async function syncLoginProviderLibraryAfterLogin(provider: ServiceKey, line?: HTMLElement | null): Promise<boolean> {
   const shown = loginProvider;
   const say = (text: string, tone: LoginTone) => {
     if (line && loginProvider === shown) setLoginStatus(text, tone, line);
@@ -70,18 +70,14 @@ async function syncLoginProviderLibraryAfterLogin(provider: string, line?: HTMLE
 
 // ---- The cookie as a file ----
 
-function providerCookieExportLabel(provider: string): string {
-  return platformMeta(provider).label;
-}
-
 /** Marks the service connected and asks whether to save its cookie. */
-function offerLoginCookieExport(provider: string, status?: ProviderLoginStatus | null): void {
-  const key = normalizeLoginProviderKey(provider);
+function offerLoginCookieExport(provider: ServiceKey, status?: ProviderLoginStatus | null): void {
+  const key = normalizeAccountProviderKey(provider);
   if (!hasPlatformLogin(key) && !status?.loggedIn) return;
   markLoginWorkflowConnected(key);
   updateLoginNodeGraphUi();
   pendingCookieExportProvider = key;
-  const label = providerCookieExportLabel(key);
+  const label = SERVICE_NAMES[key].name;
   const title = `是否导出 ${label} 登录 cookie 到桌面？`;
   const desc = `文件名会保存为“${label}_登录cookie.txt”，用于备份当前平台登录态。`;
   setText(document.getElementById('cookie-export-title'), title);

@@ -101,7 +101,10 @@ async function signInThroughHost(service: ManualLoginService): Promise<void> {
 }
 
 /** The last message, and the one for when the dialog has closed; without that it stays open. */
-async function takeHostLogin(service: ManualLoginService, shown: string): Promise<{ text: string; toast?: string }> {
+async function takeHostLogin(
+  service: ManualLoginService,
+  shown: ServiceKey,
+): Promise<{ text: string; toast?: string }> {
   const { member, syncing, unfinished, refused } = hostLoginRules[service];
   const host = getDesktopWindowApi()!;
   // Whoever is signed in already wants a new authorisation, not the stored one.

@@ -52,7 +52,7 @@ function submitQQCookieLogin(): Promise<void> {
   if (loginProvider === 'spotify') return submitSpotifyConfigLogin();
   if (loginProvider === 'qishui') return submitQishuiTokenLogin();
   if (loginProvider === 'netease') return submitNeteaseCookieLogin();
-  return importLogin(loginProvider as 'qq' | 'kugou');
+  return importLogin(loginProvider);
 }
 
 function submitNeteaseCookieLogin(): Promise<void> {

@@ -127,7 +127,7 @@ async function openSpotifyWebLogin(): Promise<void> {
   }
 }
 
-async function takeSpotifyLogin(shown: string): Promise<void> {
+async function takeSpotifyLogin(shown: ServiceKey): Promise<void> {
   const result: any = await getDesktopWindowApi()!.openSpotifyMusicLogin!();
   if (!result?.ok) {
     if (result?.error !== 'SPOTIFY_OAUTH_NOT_CONFIGURED')
