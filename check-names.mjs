@@ -23,10 +23,6 @@ const exceptions = {
     splashGlProgram stageLyricShouldHoldOutgoingForReveal storeWallpaperEnginePreparedCaptureStream
     storeWallpaperEnginePreparedGlassCaptureStream upgradeCurrentStageLyricFromPreparedTrack
     uploadFilePickerFocusArmed VisualPresetModule wallpaperEngineGlassCaptureRetryAttempt`),
-  'the code puts their names together from the key of a service': words(`
-    kugouLoginAutoRefreshTimer kugouLoginWasLoggedIn kugouManualCookieOpen kugouPlaylists neteasePlaylists
-    qishuiLoginAutoRefreshTimer qishuiLoginWasLoggedIn qishuiManualCookieOpen qishuiPlaylists qqLoginAutoRefreshTimer
-    qqManualCookieOpen qqPlaylists spotifyLoginAutoRefreshTimer spotifyLoginWasLoggedIn spotifyPlaylists`),
   'they add to what the browser declares': ['MediaTrackConstraintSet', 'Window'],
 };
 

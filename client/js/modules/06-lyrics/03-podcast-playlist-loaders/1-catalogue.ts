@@ -18,12 +18,29 @@ function playlistCatalogProviderLoggedIn(provider: ServiceKey): boolean {
 }
 
 function playlistCatalogProviderArray(provider: ServiceKey): PlaylistRecord[] {
-  return isServiceKey(provider) ? window[`${provider}Playlists`] : [];
+  switch (provider) {
+    case 'netease':
+      return neteasePlaylists;
+    case 'qq':
+      return qqPlaylists;
+    case 'kugou':
+      return kugouPlaylists;
+    case 'qishui':
+      return qishuiPlaylists;
+    case 'spotify':
+      return spotifyPlaylists;
+    default:
+      return [];
+  }
 }
 
 function setPlaylistCatalogProviderArray(provider: ServiceKey, rows: unknown): void {
-  if (!isServiceKey(provider)) return;
-  window[`${provider}Playlists`] = Array.isArray(rows) ? rows : [];
+  const list: PlaylistRecord[] = Array.isArray(rows) ? rows : [];
+  if (provider === 'netease') neteasePlaylists = list;
+  else if (provider === 'qq') qqPlaylists = list;
+  else if (provider === 'kugou') kugouPlaylists = list;
+  else if (provider === 'qishui') qishuiPlaylists = list;
+  else if (provider === 'spotify') spotifyPlaylists = list;
   delete replacedCatalogPlaylists[provider];
 }
 

@@ -20,6 +20,14 @@ function platformStatus(provider?: ServiceKey): ProviderLoginStatus {
   }
 }
 
+function setPlatformStatus(provider: ServiceKey, status: ProviderLoginStatus): void {
+  if (provider === 'netease') loginStatus = status;
+  else if (provider === 'qq') qqLoginStatus = status;
+  else if (provider === 'kugou') kugouLoginStatus = status;
+  else if (provider === 'qishui') qishuiLoginStatus = status;
+  else spotifyLoginStatus = status;
+}
+
 function hasPlatformLogin(provider?: ServiceKey): boolean {
   return !!platformStatus(provider)?.loggedIn;
 }

@@ -146,7 +146,6 @@ async function refreshQQVipStatusNow(label = 'manual'): Promise<ProviderLoginSta
 
 async function refreshTimedLogin(service: TimedLoginService, query = ''): Promise<ProviderLoginStatus> {
   const { label, path, toRecord } = timedLoginRules[service];
-  const recordName = `${service}LoginStatus` as const;
   const check = beginLoginCheck(service);
   let reply: any;
   let failed = false;
@@ -156,11 +155,11 @@ async function refreshTimedLogin(service: TimedLoginService, query = ''): Promis
     console.warn(`${label} login status failed:`, error);
     failed = true;
   }
-  if (isLoginCheckOvertaken(service, check)) return window[recordName];
+  const before = platformStatus(service);
+  if (isLoginCheckOvertaken(service, check)) return before;
 
-  const before = window[recordName];
   const status = failed ? unreachedLoginRecord(service) : toRecord(reply);
-  window[recordName] = status;
+  setPlatformStatus(service, status);
   loginCheckNumbers.set(status, check.number);
   if (!failed) {
     runLoginStep('[LoginAudit]', () => auditProviderVipState(service, status));
@@ -179,9 +178,7 @@ function unreachedLoginRecord(service: TimedLoginService): ProviderLoginStatus {
 
 function followTimedLogin(service: TimedLoginService, before: ProviderLoginStatus, status: ProviderLoginStatus): void {
   const { expired, signedOut, stale } = timedLoginRules[service];
-  const flag = `${service}LoginWasLoggedIn` as const;
-  const wasLoggedIn = window[flag];
-  window[flag] = status.loggedIn;
+  const wasLoggedIn = keepWasLoggedIn(service, status.loggedIn);
   if (!status.loggedIn) {
     if (before.loggedIn || wasLoggedIn) showToast(status.stale ? expired : signedOut);
     homeDiscoverState.loaded = false;
@@ -195,6 +192,21 @@ function followTimedLogin(service: TimedLoginService, before: ProviderLoginStatu
     showToast(stale);
   }
   if (!hasPlatformLogin(activeAccountProvider)) activeAccountProvider = firstLoggedProvider();
+}
+
+/** Remembers whether the service was found signed in, and tells how it was found before. */
+function keepWasLoggedIn(service: TimedLoginService, loggedIn: boolean): boolean {
+  const before = {
+    qq: qqLoginWasLoggedIn,
+    kugou: kugouLoginWasLoggedIn,
+    qishui: qishuiLoginWasLoggedIn,
+    spotify: spotifyLoginWasLoggedIn,
+  };
+  if (service === 'qq') qqLoginWasLoggedIn = loggedIn;
+  else if (service === 'kugou') kugouLoginWasLoggedIn = loggedIn;
+  else if (service === 'qishui') qishuiLoginWasLoggedIn = loggedIn;
+  else spotifyLoginWasLoggedIn = loggedIn;
+  return before[service];
 }
 
 // ---- What an account brings and takes along ----
@@ -219,18 +231,13 @@ function dropAccountPlaylists(provider: ServiceKey, others?: PlaylistRecord[]): 
 
 // ---- Again and again ----
 
-function startLoginAutoRefresh(service: TimedLoginService, refresh: () => Promise<unknown>): void {
-  const timer = `${service}LoginAutoRefreshTimer` as const;
-  clearInterval(window[timer]);
-  window[timer] = window.setInterval(refresh, LOGIN_STATUS_INTERVAL_MS);
-}
-
 function startQQLoginStatusAutoRefresh(): void {
-  startLoginAutoRefresh('qq', () => {
+  clearInterval(qqLoginAutoRefreshTimer);
+  qqLoginAutoRefreshTimer = window.setInterval(() => {
     // The backend may start after the player.
     if (loginStatusCheckFailed) refreshLoginStatus();
-    return refreshQQLoginStatus({ reason: 'auto' });
-  });
+    refreshQQLoginStatus({ reason: 'auto' });
+  }, LOGIN_STATUS_INTERVAL_MS);
   if (qqForegroundChecksBound) return;
   qqForegroundChecksBound = true;
   const recheck = (label: string) => {
@@ -241,13 +248,16 @@ function startQQLoginStatusAutoRefresh(): void {
 }
 
 function startKugouLoginStatusAutoRefresh(): void {
-  startLoginAutoRefresh('kugou', refreshKugouLoginStatus);
+  clearInterval(kugouLoginAutoRefreshTimer);
+  kugouLoginAutoRefreshTimer = window.setInterval(refreshKugouLoginStatus, LOGIN_STATUS_INTERVAL_MS);
 }
 
 function startQishuiLoginStatusAutoRefresh(): void {
-  startLoginAutoRefresh('qishui', refreshQishuiLoginStatus);
+  clearInterval(qishuiLoginAutoRefreshTimer);
+  qishuiLoginAutoRefreshTimer = window.setInterval(refreshQishuiLoginStatus, LOGIN_STATUS_INTERVAL_MS);
 }
 
 function startSpotifyLoginStatusAutoRefresh(): void {
-  startLoginAutoRefresh('spotify', refreshSpotifyLoginStatus);
+  clearInterval(spotifyLoginAutoRefreshTimer);
+  spotifyLoginAutoRefreshTimer = window.setInterval(refreshSpotifyLoginStatus, LOGIN_STATUS_INTERVAL_MS);
 }

@@ -118,11 +118,20 @@ function loginProviderSupportsCookieMode(provider?: ServiceKey): boolean {
 }
 
 function isManualCookieOpenForProvider(provider: ServiceKey): boolean {
-  return provider !== 'spotify' && window[`${provider}ManualCookieOpen`];
+  const isOpen: Record<ManualLoginService, boolean> = {
+    netease: neteaseManualCookieOpen,
+    qq: qqManualCookieOpen,
+    kugou: kugouManualCookieOpen,
+    qishui: qishuiManualCookieOpen,
+  };
+  return provider !== 'spotify' && isOpen[provider];
 }
 
 function setManualCookieOpenForProvider(provider: ServiceKey, open: boolean): void {
-  if (provider !== 'spotify') window[`${provider}ManualCookieOpen`] = open;
+  if (provider === 'netease') neteaseManualCookieOpen = open;
+  else if (provider === 'qq') qqManualCookieOpen = open;
+  else if (provider === 'kugou') kugouManualCookieOpen = open;
+  else if (provider === 'qishui') qishuiManualCookieOpen = open;
 }
 
 function loginWorkflowActiveMode(): LoginMode {

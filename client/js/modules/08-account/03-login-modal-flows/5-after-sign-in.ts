@@ -13,7 +13,7 @@ function postLogin(path: string, credential: object): Promise<any> {
 /** Makes the backend's reply the service's account, shown first. */
 function takeLoginReply(service: ManualLoginService, reply: any): void {
   if (service === 'netease') return setNeteaseLogin(reply);
-  window[`${service}LoginStatus`] = timedLoginRules[service].toRecord(reply);
+  setPlatformStatus(service, timedLoginRules[service].toRecord(reply));
   if (service === 'qq') auditProviderVipState('qq', qqLoginStatus);
   activeAccountProvider = service;
   renderUserBtn();
