@@ -98,13 +98,13 @@ function isPlaybackRecursionError(err: unknown): boolean {
 /** Nothing unless the error names a restriction of the service. */
 function playbackFailureNoticeFromError(err: unknown): PlaybackRestrictionNotice | null {
   const message = playbackErrorText(err);
-  const categories: [RegExp, string][] = [
+  const refusals: [RegExp, PlaybackRefusal][] = [
     [/vip|paid_required|trial_only|member|会员|付费|购买/i, 'vip_required'],
     [/401|403|login_required|auth|cookie|credential|forbidden/i, 'login_required'],
     [/copyright|not playable|unavailable/i, 'copyright_unavailable'],
     [/url.*empty|no url|no supported source/is, 'url_unavailable'],
   ];
-  const reason = categories.find(([words]) => words.test(message))?.[1];
+  const reason = refusals.find(([words]) => words.test(message))?.[1];
   return reason ? playbackRestrictionNotice(playQueue[currentIdx], { reason, message }) : null;
 }
 

@@ -1,11 +1,20 @@
 // Why a service gives no stream, in the user's words, and the notice cards that tell of playback.
 
-// "vip_required", "paid_required", "trial_only", "login_required", "provider_limited", "copyright_unavailable",
-// "url_unavailable", or a caller's own word, which reads like the last.
-type PlaybackRestrictionCategory = string;
+/** Why a song won't play. Other words that services have for it count as the last. */
+const PLAYBACK_REFUSALS = [
+  'vip_required',
+  'paid_required',
+  'trial_only',
+  'login_required',
+  'provider_limited',
+  'copyright_unavailable',
+  'url_unavailable',
+] as const;
+type PlaybackRefusal = (typeof PLAYBACK_REFUSALS)[number];
 
 interface PlaybackRestrictionNotice {
-  category: PlaybackRestrictionCategory;
+  /** A `PlaybackRefusal`, or the service's other word. */
+  category: string;
   title: string;
   body: string;
   toast: string;
@@ -19,7 +28,7 @@ function playbackProviderLabel(song?: Song | null): string {
   return SERVICE_NAMES[songProviderKey(song)].notice;
 }
 
-// ---- The refusal's kind ----
+// ---- The refusal ----
 
 function playbackRestrictionRawCategory(song: Song | null | undefined, data?: SongUrlReply | null): string {
   const { reason, category, errorCategory, restriction } = data ?? {};
@@ -34,7 +43,7 @@ function playbackRestrictionMissingPlaybackKey(data?: SongUrlReply | null): bool
 /** Whether the song or the refusal points to a membership or a purchase. */
 function playbackRestrictionLooksVipLocked(song: Song | null | undefined, data?: SongUrlReply | null): boolean {
   const reply = data ?? {};
-  if (songRequiresVip({ ...song, ...reply } as Song) || replyNeedsMembership(reply)) return true;
+  if (streamNeedsMembership(song, reply)) return true;
   const { category, reason, message, rawMessage } = reply.restriction ?? {};
   const texts = [reply.error, reply.message, reply.reason, reply.category, category, reason, message];
   texts.push(reply.rawMessage, rawMessage);
@@ -66,10 +75,8 @@ function playbackAccount(provider: ServiceKey, data?: SongUrlReply | null): Play
   };
 }
 
-function playbackRestrictionCategory(
-  song: Song | null | undefined,
-  data?: SongUrlReply | null,
-): PlaybackRestrictionCategory {
+/** What a service's answer without a stream means. Whoever acts on it asks here. */
+function playbackRefusal(song: Song | null | undefined, data?: SongUrlReply | null): PlaybackRefusal {
   const raw = playbackRestrictionRawCategory(song, data);
   const { signedIn, level, pending } = playbackAccount(songProviderKey(song), data);
   const vipLocked = playbackRestrictionLooksVipLocked(song, data);
@@ -78,13 +85,18 @@ function playbackRestrictionCategory(
     // Services often name another reason for a song that only members get.
     if (['', 'login_required', 'url_unavailable', 'copyright_unavailable'].includes(raw)) return 'vip_required';
   }
-  if (raw) return raw;
+  if (raw) return PLAYBACK_REFUSALS.find(refusal => refusal === raw) ?? 'url_unavailable';
   const error = String(data?.error ?? '');
   if (/401|403|login_required|auth|cookie|credential|forbidden/i.test(error)) {
     return signedIn && vipLocked ? 'vip_required' : 'login_required';
   }
   if (/vip|member|paid|trial|会员|付费|购买/i.test(error)) return signedIn ? 'vip_required' : 'login_required';
   return 'url_unavailable';
+}
+
+function playbackRestrictionCategory(song: Song | null | undefined, data?: SongUrlReply | null): string {
+  const refusal = playbackRefusal(song, data);
+  return refusal === 'url_unavailable' ? playbackRestrictionRawCategory(song, data) || refusal : refusal;
 }
 
 // ---- The refusal in words ----
@@ -100,6 +112,7 @@ function playbackRestrictionNotice(
   song: Song | null | undefined,
   data?: SongUrlReply | null,
 ): PlaybackRestrictionNotice {
+  const refusal = playbackRefusal(song, data);
   const category = playbackRestrictionCategory(song, data);
   const service = playbackProviderLabel(song);
   const provider = songProviderKey(song);
@@ -107,7 +120,7 @@ function playbackRestrictionNotice(
   const message = data?.message || data?.restriction?.message || '';
   const notice = (title: string, body: string, toast = title) => ({ category, title, body, toast });
 
-  switch (category) {
+  switch (refusal) {
     case 'vip_required':
     case 'paid_required':
     case 'trial_only': {
@@ -115,7 +128,7 @@ function playbackRestrictionNotice(
         vip_required: '会员权限',
         paid_required: '购买、数字专辑或更高权限',
         trial_only: '完整播放权限',
-      }[category];
+      }[refusal];
       const membership = playbackProviderMembershipText(provider, data);
       let body = message || `${service} 已识别为会员/付费曲目，当前状态是 ${membership}，缺少${right}。`;
       if (signedIn && !body.includes('当前状态')) body += ` 当前状态是 ${membership}。`;
@@ -141,7 +154,7 @@ function playbackRestrictionNotice(
         `${message || `${service} 当前版权暂不可播。`} 可以换一个平台版本。`,
         '版权不可播',
       );
-    default:
+    case 'url_unavailable':
       return notice(
         '当前平台没有可用音源',
         `${message || `${service} 没有返回可播放地址。`} 可能是版权、地区、会员或网络限制，可以换源或稍后重试。`,

@@ -299,7 +299,7 @@ async function tryAutoPlaybackFallback(
   }
   if (!song || isLocalSong(song) || song.type === 'podcast' || song.source === 'podcast') return null;
   const providers = alternatePlaybackProviders(song);
-  if (!providers.length && playbackRestrictionCategory(song, data) === 'login_required') return null;
+  if (!providers.length && playbackRefusal(song, data) === 'login_required') return null;
   const recovery = ensureSourceFallbackRecovery(opts, song, idx, token);
   if (!recovery) return false;
   const skipOpts: QueueSkipOptions = {
@@ -530,8 +530,8 @@ function settleExpiredSourceFallbackPlayback(
 function handlePlaybackUnavailable(song: Song, data?: SongUrlReply | null): void {
   hideLoading();
   forcePlaybackControlsInteractive();
-  const { category, title, body, toast } = playbackRestrictionNotice(song, data);
-  if (category === 'login_required' && isLoginLeftToDesktop(songProviderKey(song))) {
+  const needsLogin = playbackRefusal(song, data) === 'login_required';
+  if (needsLogin && isLoginLeftToDesktop(songProviderKey(song))) {
     showSourceFallbackNotice(
       `${playbackProviderLabel(song)}只能在桌面版登录`,
       '这首歌在手机上听不了，可以换一个平台版本。',
@@ -539,9 +539,10 @@ function handlePlaybackUnavailable(song: Song, data?: SongUrlReply | null): void
     offerOtherSources(song);
     return;
   }
+  const { title, body, toast } = playbackRestrictionNotice(song, data);
   showToast(toast);
   showSourceFallbackNotice(title, body);
-  if (category !== 'login_required') return;
+  if (!needsLogin) return;
   setTimeout(() => {
     if (document.getElementById('login-modal')?.classList.contains('show')) return;
     openProviderLogin(songProviderKey(song));
@@ -593,8 +594,8 @@ async function retryQQPlaybackWithCompatibleQuality(
   data: SongUrlReply | null | undefined,
   requestedQuality: string,
 ): Promise<boolean> {
-  const refused = playbackRestrictionCategory(song, data) === 'login_required';
-  if (refused || playbackRestrictionMissingPlaybackKey(data) || token !== trackSwitchToken) return false;
+  const needsLogin = playbackRefusal(song, data) === 'login_required';
+  if (needsLogin || playbackRestrictionMissingPlaybackKey(data) || token !== trackSwitchToken) return false;
   const tried = [...(opts.qqQualityTried ?? []), requestedQuality, data?.level].map(normalizePlaybackQuality);
   const quality = qqPlaybackRetryQualities(requestedQuality, data?.level).find(level => !tried.includes(level));
   if (!quality) return false;

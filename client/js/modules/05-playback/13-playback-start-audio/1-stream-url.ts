@@ -46,10 +46,11 @@ interface SongUrlReply {
   vipLevel?: string;
 }
 
-/** Whether the service says that the whole song takes a membership. */
-function replyNeedsMembership(reply: SongUrlReply): boolean {
+/** Whether the whole song takes a membership, by its record and the service's answer. */
+function streamNeedsMembership(song: Song | null | undefined, reply: SongUrlReply): boolean {
   const { trial, needVip, need_vip, vipRequired, onlyVipPlayable, only_vip_playable } = reply;
-  return !!(trial || needVip || need_vip || vipRequired || onlyVipPlayable || only_vip_playable);
+  if (trial || needVip || need_vip || vipRequired || onlyVipPlayable || only_vip_playable) return true;
+  return songRequiresVip({ ...song, ...reply } as Song);
 }
 
 const NETEASE_MATCH_MAX_RETRIES = 3;

@@ -111,17 +111,6 @@ function noteStreamOnSong(song: Song, reply: SongUrlReply, provider: ServiceKey)
   if (provider === 'kugou') applyKugouPlaybackStatusEvidence(reply);
 }
 
-function streamNeedsMembership(song: Song, reply: SongUrlReply): boolean {
-  if (replyNeedsMembership(reply)) return true;
-  const wall = reply.restriction;
-  const reasons = [
-    wall?.category || wall?.reason || wall?.message,
-    reply.category || reply.reason || reply.error || reply.message,
-  ];
-  if (/vip_required|paid_required|trial_only|need_vip|only_vip/i.test(reasons.join(' '))) return true;
-  return songRequiresVip({ ...song, ...reply } as Song);
-}
-
 function tellServedQuality(
   { song, opts }: TrackStart,
   reply: SongUrlReply,
