@@ -2,8 +2,8 @@
 // the backend's cache and the lyrics window read it, so its layout is fixed.
 
 /**
- * time, strength, confidence, impact, low, body, snap, position in `LOCAL_BEAT_COMBOS`, bits of `PACKED_BEAT_FLAGS`,
- * mass, sharpness, step
+ * time, strength, confidence, impact, low, body, snap, position in `LOCAL_BEAT_COMBOS`, flags (see
+ * `packLocalBeatEvent`), mass, sharpness, step
  */
 type PackedBeatRow = number[];
 
