@@ -33,12 +33,14 @@ const toScript = async (path, define) => {
   return code;
 };
 
-// A module is one file, or a folder whose files are joined in name order.
+// A module is one file, or a folder whose files are joined in the order of their numbers.
 const moduleFiles = async path => {
   if (existsSync(`${path}.ts`)) return [`${path}.ts`];
-  const names = await readdir(path);
-  names.sort((a, b) => a.localeCompare(b, 'en', { numeric: true }));
-  return names.filter(name => name.endsWith('.ts')).map(name => join(path, name));
+  const names = (await readdir(path)).filter(name => name.endsWith('.ts'));
+  names.sort((a, b) => parseInt(a) - parseInt(b));
+  const misnamed = names.find((name, i) => i > 0 && !(parseInt(name) > parseInt(names[i - 1])));
+  if (misnamed) throw new Error(`${path}: ${misnamed} needs a number of its own, which gives its place in the order`);
+  return names.map(name => join(path, name));
 };
 
 const loader = await readFile(join(client, 'js/index-loader.ts'), 'utf8');

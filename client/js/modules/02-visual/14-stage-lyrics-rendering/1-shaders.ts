@@ -3,24 +3,24 @@
 // which is quick to build, or the whole song.
 //
 // In every frame
-//   6-line-driver            which line is due, and how far it's sung; asks for it to be shown
-//   7-presentation           shows it: scrolls the track there, or takes a prepared mesh and sends the old one off
-//   8-stage-update           light, place and size of all that stands on the stage
-//   9-mesh-animation         each mesh's own motion; 9-karaoke-progress: the sung share of a line
+//   10-line-driver           which line is due, and how far it's sung; asks for it to be shown
+//   11-presentation          shows it: scrolls the track there, or takes a prepared mesh and sends the old one off
+//   12-stage-update          light, place and size of all that stands on the stage
+//   14-mesh-animation        each mesh's own motion; 13-karaoke-progress: the sung share of a line
 //
 // What builds, and what for
-//   3-prewarm-jobs           the next mesh for the stage, one at a time: a page, a whole track or a line
-//   3-single-line-cache      where lines show one at a time: the next few, each a mesh of its own
-//   4-persistent-track-rows  rows that join the track on the stage; 4-persistent-track decides which, until the whole
+//   5-prewarm-jobs           the next mesh for the stage, one at a time: a page, a whole track or a line
+//   6-single-line-cache      where lines show one at a time: the next few, each a mesh of its own
+//   7-persistent-track-rows  rows that join the track on the stage; 8-persistent-track decides which, until the whole
 //                            song is there
 //
 // What asks for builds
-//   2-warm-ups               new lyrics, a restored position, playback that goes on, a line that isn't there
-//   2-whole-track-warm-up    the whole track, late enough to leave the first lines alone
+//   3-warm-ups               new lyrics, a restored position, playback that goes on, a line that isn't there
+//   4-whole-track-warm-up    the whole track, late enough to leave the first lines alone
 //
 // What all of them share
-//   1-prepared-keys          whether a prepared mesh fits what's to be shown
-//   5-payload-windows        from a line's number to the rows that show for it
+//   2-prepared-keys          whether a prepared mesh fits what's to be shown
+//   9-payload-windows        from a line's number to the rows that show for it
 //
 // This file compiles the shaders at the start and keeps them: a song's first line must not wait for them.
 
