@@ -1,34 +1,37 @@
 // Finds what TypeScript can't see in scripts that share one scope: names that nothing uses, and handlers in markup whose
-// functions nobody declares. For that, it reads all scripts as one module.
+// functions nobody declares. For that, it reads all scripts as one module. Names that only others around the player ask for
+// stand in a file of their own, and nothing else may use them.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+const outsideNames = 'js/modules/00-state/00-core-stores/10-outside-names.ts';
+
 const words = text => text.trim().split(/\s+/);
 
 const exceptions = {
   'hosts, tools and older pages ask for them by name': words(`
-    PLAYLIST_PANEL_BATCH_SIZE __vorlaneLyricDisposeStats __vorlaneLyricUploadBudgetStats __vorlaneMainFrameGates
-    __vorlanePerf __vorlanePerfSnapshot __vorlanePrepareWallpaperEngineCapture
-    __vorlanePrepareWallpaperEngineDesktopPreview __vorlanePrepareWallpaperEngineGlassCapture __vorlaneRenderPerf
-    __vorlaneSyncWallpaperEngineCaptureFrameRate __vorlaneWallpaperEngineCaptureDiagnostics
-    __vorlaneWallpaperEngineGlassCaptureDiagnostics __vorlaneWallpaperEngineGlassSamplerState
-    applyQQPlaybackStatusEvidence closeSourceFallbackNotice compactLyricLineMaskTexture controlSourceProviderTitle
-    dualAccountMode finishLyricMaskLayoutBuild floatAlphaTween getPlaybackQualityForSong getSonicAudioMonitorSnapshot
-    isSearchPeekRevealPending myPodcastItems normalizeLoginProviderKey normalizePlaybackProvider
-    normalizePlaylistProvider playbackLoginProvider playbackRestrictionMessage playlistProviderLabel
-    playlistProviderName playlistRenderSeq providerCookieExportLabel queuePanelRenderKey queuePanelRenderLimit
-    queueRenderSeq releaseStageLyricRevealHoldsForSuccessor scheduledBeatFlag searchProviderStatus setHomeArt
-    splashGlProgram stageLyricShouldHoldOutgoingForReveal storeWallpaperEnginePreparedCaptureStream
-    storeWallpaperEnginePreparedGlassCaptureStream upgradeCurrentStageLyricFromPreparedTrack
-    uploadFilePickerFocusArmed VisualPresetModule wallpaperEngineGlassCaptureRetryAttempt`),
+    __vorlaneLyricDisposeStats __vorlaneLyricUploadBudgetStats __vorlaneMainFrameGates __vorlanePerf
+    __vorlanePerfSnapshot __vorlanePrepareWallpaperEngineCapture __vorlanePrepareWallpaperEngineDesktopPreview
+    __vorlanePrepareWallpaperEngineGlassCapture __vorlaneRenderPerf __vorlaneSyncWallpaperEngineCaptureFrameRate
+    __vorlaneWallpaperEngineCaptureDiagnostics __vorlaneWallpaperEngineGlassCaptureDiagnostics
+    __vorlaneWallpaperEngineGlassSamplerState applyQQPlaybackStatusEvidence closeSourceFallbackNotice
+    compactLyricLineMaskTexture finishLyricMaskLayoutBuild getPlaybackQualityForSong getSonicAudioMonitorSnapshot
+    isSearchPeekRevealPending myPodcastItems playbackRestrictionMessage releaseStageLyricRevealHoldsForSuccessor
+    scheduledBeatFlag setHomeArt splashGlProgram stageLyricShouldHoldOutgoingForReveal
+    storeWallpaperEnginePreparedCaptureStream storeWallpaperEnginePreparedGlassCaptureStream
+    upgradeCurrentStageLyricFromPreparedTrack uploadFilePickerFocusArmed VisualPresetModule
+    wallpaperEngineGlassCaptureRetryAttempt`),
   'they add to what the browser declares': ['MediaTrackConstraintSet', 'Window'],
 };
 
 const files = readdirSync('client', { recursive: true }).filter(path => /^(js|page|sonic-)|^index\.html/.test(path));
 const read = type => files.filter(path => path.endsWith(type)).map(path => readFileSync(join('client', path), 'utf8'));
 const scripts = read('.ts').join('\n');
+const outside = readFileSync(join('client', outsideNames), 'utf8');
+const inside = [...read('.html'), scripts.replace(outside, '')].join('\n').replace(/\/\*\*.*?\*\/|\/\/ .*/g, '');
+const forOthers = [...outside.matchAll(/^(?:async )?(?:function|var|const|interface|type) ([\w$]+)/gm)].map(m => m[1]);
 
 const folder = mkdtempSync(join(tmpdir(), 'vorlane-names-'));
 const program = join(folder, 'program.ts');
@@ -48,9 +51,12 @@ const mentioned = new Set([...handlers.match(/[\w$]+/g), ...texts.map(match => m
 const quoted = new Set(scripts.match(/(?<=')[\w$]+(?=')/g)); // for globalThis[name]
 
 const excepted = Object.values(exceptions).flat();
-const isUsed = name => mentioned.has(name) || quoted.has(name) || excepted.includes(name);
+const isUsed = name => forOthers.includes(name) || mentioned.has(name) || quoted.has(name) || excepted.includes(name);
 const isDeclared = name => new RegExp(`^(async )?function ${name}\\b`, 'm').test(scripts);
 const faults = [
+  ...forOthers
+    .filter(name => new RegExp(`(?<![\\w$.])${name}\\b`).test(inside))
+    .map(name => `${name}: stands in ${outsideNames}, and the player uses it itself`),
   ...unused.filter(name => !isUsed(name)).map(name => `${name}: nothing uses it`),
   ...excepted.filter(name => !unused.includes(name)).map(name => `${name}: needs no exception any more`),
   ...[...handlers.matchAll(/(?<![.\w$])(?!if\b)([\w$]+) ?\(/g)]

@@ -60,14 +60,10 @@ var playMode: 'loop' | 'shuffle' | 'single' = 'loop';
 var queueViewTab = readPlaylistPanelTabPreference();
 /** The queue above the bar is open. */
 var miniQueueOpen = false;
-/** Raised by each drawing of the list, as the next two are: an older one stops. */
+/** Raised by each drawing of the list: an older one stops. */
 var miniQueueRenderSeq = 0;
-var queueRenderSeq = 0;
-var playlistRenderSeq = 0;
 /** The queue has changed while its panel was hidden: it's drawn when it next shows. */
 var queuePanelDirty = false;
-var queuePanelRenderLimit = QUEUE_PANEL_BATCH_SIZE;
-var queuePanelRenderKey = '';
 /** Which rows are in the page at the moment: those on screen and a few around them. */
 var queuePanelVirtualState: QueuePanelVirtualState = { start: -1, end: -1, miniStart: -1, miniEnd: -1, raf: 0 };
 /** The scroll handlers are in place. */

@@ -131,7 +131,6 @@ var spotifyLoginStatus = signedOutStatus('spotify', {
 var loginProvider: ServiceKey = 'netease';
 /** The service that the account button stands for. */
 var activeAccountProvider: ServiceKey = 'netease';
-var dualAccountMode = false;
 /** NetEase has answered once, or failed to: until then nobody knows whether the user is signed in. */
 var loginStatusChecked = false;
 /** The last question for NetEase's account got no answer. */

@@ -7,8 +7,6 @@ const PREVIOUS_COVER_MAX_SIDE = 256;
 var colorMixTween: number | null = null;
 var alphaTween: number | null = null;
 var coverDepthTween: number | null = null;
-/** The floating layer has nothing to fade. */
-var floatAlphaTween: null = null;
 
 var neutralCoverEdgeCanvasCache: HTMLCanvasElement | null = null;
 
