@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { atRest, openPlayer } from './player';
 
 test.use({ viewport: { width: 1280, height: 720 } });
 
@@ -37,6 +37,7 @@ test('a colour is chosen beside its row, at once, and is still there after a res
   await row.locator('.fx-color-row-label').click();
   await expect(lab(page)).toHaveClass(/show/);
   await expect(page.locator('#color-lab-hex')).toHaveValue('#3366CC');
+  await atRest(page); // the lab slides in
   const [own, anchor] = [(await lab(page).boundingBox())!, (await row.boundingBox())!];
   expect(own.x + own.width).toBeLessThan(anchor.x);
 
@@ -103,6 +104,7 @@ test('under a finger rows scroll, and open their colour when tapped', async ({ b
   await expect(lab(page)).not.toHaveClass(/show/);
   await label.tap();
   await expect(lab(page)).toHaveClass(/show/);
+  await atRest(page);
   const [own, anchor] = [(await lab(page).boundingBox())!, (await label.boundingBox())!];
   expect(own.x).toBeGreaterThanOrEqual(14);
   expect(own.y > anchor.y + anchor.height || own.y + own.height < anchor.y).toBe(true);

@@ -73,7 +73,7 @@ test('an installed player changes over to a new release as a whole, also for off
 
   await context.setOffline(true);
   await page.reload();
-  await expect(page.locator('#splash')).toHaveClass(/ready/);
+  await expect(page.locator('#splash')).toHaveClass(/hide/);
   expect(await partsOf(page)).toEqual(whole);
 
   await context.close();
