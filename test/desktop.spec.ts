@@ -101,7 +101,7 @@ test('whatever a host answers or reports, the full-desktop switch ends up true t
     const wish = async (answer: unknown) => {
       host.setWallpaperMode = (async () => answer) as any;
       fx.wallpaperMode = true;
-      const { ok, error } = await applyWallpaperModeState(true);
+      const { ok, error } = await applyWallpaperModeState();
       return [ok, error, fx.wallpaperMode, desktopWallpaperRuntimeState.attaching];
     };
     const answers = [
@@ -114,13 +114,13 @@ test('whatever a host answers or reports, the full-desktop switch ends up true t
     // The first wish is overtaken, so its answer counts for nothing.
     host.setWallpaperMode = (async (enabled: boolean) => ({ ok: true, enabled, status: { enabled } })) as any;
     fx.wallpaperMode = true;
-    const first = applyWallpaperModeState(true);
+    const first = applyWallpaperModeState();
     fx.wallpaperMode = false;
-    const second = applyWallpaperModeState(true);
+    const second = applyWallpaperModeState();
     const overtaken = [(await first).rendererStale, (await second).rendererStale, fx.wallpaperMode];
     delete host.setWallpaperMode;
     fx.wallpaperMode = true;
-    const missing = [(await applyWallpaperModeState(true)).error, fx.wallpaperMode];
+    const missing = [(await applyWallpaperModeState()).error, fx.wallpaperMode];
 
     const area = {
       bounds: { x: 0, y: 0, width: 1920, height: 1080 },

@@ -322,7 +322,7 @@ function emitProgressDragParticles(x: number, y: number): void {
 function stopTransitionForSeek(): void {
   resetTamskethAutoMix('manual-seek');
   const { preload } = albumGaplessState;
-  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload('manual-seek');
+  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload();
 }
 
 function beginProgressDrag(event: PointerEvent): void {

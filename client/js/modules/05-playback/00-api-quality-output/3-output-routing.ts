@@ -153,7 +153,7 @@ async function applyAudioOutputDevice(media?: HTMLMediaElement | null): Promise<
   const graphRoute = audioReady && !!audioCtx && !!gainNode;
   const routed = context || (!graphRoute && (element || (!media && sfx)));
 
-  syncAudioOutputMirrors('apply-device');
+  syncAudioOutputMirrors();
   const errors = Object.values(failures);
   if (!routed && errors.length) {
     console.warn('[AudioOutput]', failures);
@@ -256,18 +256,18 @@ function toggleAudioOutputMirrorDevice(id: string): void {
   }
   saveAudioOutputRoute();
   renderAudioOutputDeviceUi();
-  syncAudioOutputMirrors('mirror-toggle');
+  syncAudioOutputMirrors();
 }
 
 function bindAudioOutputMirrorEvents(media: HTMLMediaElement): void {
   if (media._vorlaneAudioMirrorBound) return;
   media._vorlaneAudioMirrorBound = true;
   const changes = 'play playing pause ended seeking seeked ratechange volumechange emptied';
-  for (const type of changes.split(' ')) media.addEventListener(type, () => syncAudioOutputMirrors(type));
+  for (const type of changes.split(' ')) media.addEventListener(type, () => syncAudioOutputMirrors());
 }
 
 /** Makes the mirrors do what the current element does. */
-function syncAudioOutputMirrors(_label?: string): void {
+function syncAudioOutputMirrors(): void {
   const ids = activeAudioOutputMirrorIds();
   for (const id in audioOutputMirrorRuntime) if (!ids.includes(id)) delete audioOutputMirrorRuntime[id];
   const stream = mediaSourceAddress(audio);
@@ -282,7 +282,7 @@ function syncAudioOutputMirrors(_label?: string): void {
   }
   for (const id in audioOutputMirrorElements) if (!ids.includes(id)) removeAudioOutputMirror(id);
   for (const id of ids) followWithAudioOutputMirror(id, audio!, stream);
-  audioOutputMirrorSyncTimer ||= setInterval(syncAudioOutputMirrors, AUDIO_MIRROR_SYNC_MS, 'clock');
+  audioOutputMirrorSyncTimer ||= setInterval(syncAudioOutputMirrors, AUDIO_MIRROR_SYNC_MS);
 }
 
 function followWithAudioOutputMirror(id: string, media: HTMLAudioElement, stream: string): void {
@@ -318,7 +318,7 @@ async function chooseAudioOutputMirrorSink(mirror: HTMLAudioElement, id: string)
   mirror._vorlaneSinkBusy = true;
   mirror._vorlaneSinkReady = await applyAudioOutputMirrorSink(mirror, id);
   mirror._vorlaneSinkBusy = false;
-  if (mirror._vorlaneSinkReady) syncAudioOutputMirrors('mirror-sink-ready');
+  if (mirror._vorlaneSinkReady) syncAudioOutputMirrors();
 }
 
 async function applyAudioOutputMirrorSink(mirror: HTMLAudioElement, id: string): Promise<boolean> {

@@ -8,7 +8,7 @@ const PREVIEW_ALPHA_ENOUGH = 0.88;
 var homeWallpaperPrewarmStarted = false;
 
 /** Whether the scene is free to be the home screen's background. The splash doesn't matter: it covers both. */
-function shouldUseIdleWallpaperPreview(_ignoreSplash?: boolean): boolean {
+function shouldUseIdleWallpaperPreview(): boolean {
   if (immersiveMode || playing || isAudioRunning()) return false;
   if (hasRestoredPlaybackCandidate() && !shouldShowHomeForPausedStartupRestore()) return false;
   return !shelfPinnedOpen && !isShelfContentOpen();
@@ -24,7 +24,7 @@ function activateHomeWallpaperPreview(opts: { instant?: boolean } = {}): void {
 }
 
 /** The field stays as strong as it is. */
-function deactivateHomeWallpaperPreview(_playback?: boolean): void {
+function deactivateHomeWallpaperPreview(): void {
   document.body.classList.remove('home-wallpaper-preview');
 }
 
@@ -32,9 +32,9 @@ function deactivateHomeWallpaperPreview(_playback?: boolean): void {
 function prewarmHomeWallpaperPreview(): void {
   if (homeWallpaperPrewarmStarted) return;
   homeWallpaperPrewarmStarted = true;
-  if (!shouldUseIdleWallpaperPreview(true)) return;
+  if (!shouldUseIdleWallpaperPreview()) return;
   const activate = () => {
-    if (shouldUseIdleWallpaperPreview(true)) activateHomeWallpaperPreview({ instant: true });
+    if (shouldUseIdleWallpaperPreview()) activateHomeWallpaperPreview({ instant: true });
   };
   scheduleVisualApply(activate, 900, 2600);
 }

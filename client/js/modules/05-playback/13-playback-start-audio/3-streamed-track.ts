@@ -242,7 +242,7 @@ function preparePodcastBeats(song: Song, media: HTMLAudioElement, streamUrl: str
 // ---- The outcome ----
 
 function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: ServiceKey): void {
-  const { song, token, opts, handoff } = start;
+  const { song, token, opts } = start;
   forcePlaybackControlsInteractive();
   if (reply.sourceMatch && provider === 'netease') {
     applyNeteaseSourceMatchMetadata(song, reply);
@@ -277,7 +277,7 @@ function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: Serv
     scheduleQueueLyricPrefetch(start.idx, 2400);
     scheduleTamskethAutoMixPrepare(token, start.idx, tamskethAutoMixPostSwitchDelay(!!opts.tamskethAutoMix));
   }
-  scheduleAlbumGaplessPreloadForCurrent(token, handoff ? 'album-gapless-handoff-started' : 'track-started');
+  scheduleAlbumGaplessPreloadForCurrent(token);
   safePlaybackStep('shelf-preview-suppress-end', () => suppressShelfPreviewForPlaybackSwitch());
   completeSourceFallbackRecovery(sourceFallbackRecoveryFromOptions(opts));
 }

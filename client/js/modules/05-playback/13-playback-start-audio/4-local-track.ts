@@ -81,7 +81,7 @@ async function playLocalQueueSong(
   showTitleLineAsLyrics();
   safeRenderQueuePanel('play-local-queue', { scrollCurrent: miniQueueOpen });
   scheduleShelfRebuild('play-local-queue', true);
-  scheduleAlbumGaplessPreloadForCurrent(token, 'local-started');
+  scheduleAlbumGaplessPreloadForCurrent(token);
   setTimeout(
     () => {
       if (isCurrentFile()) prepareLocalBeatAnalysis(song, localUrl);

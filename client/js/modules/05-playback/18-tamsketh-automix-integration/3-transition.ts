@@ -174,7 +174,7 @@ async function restartTamskethNextSong(
 
 // ---- Deck A's end ----
 
-/** True when the end of a track is left to the running transition. */
+/** Hears of each end that is left to the running transition: for tools, which replace it to listen. */
 function noteTamskethAutoMixOutgoingEnded(media?: HTMLMediaElement | null, _token?: number, _idx?: number): boolean {
   return !!media;
 }

@@ -53,7 +53,7 @@ function scrollPlaylistPanelToCurrent(): void {
 }
 
 /** True when the panel was open and now slides out; a pinned one stays, and one that the tour shows. */
-function closePlaylistPanelSoft(_label?: string): boolean {
+function closePlaylistPanelSoft(): boolean {
   const panel = playlistPanelElement();
   if (!panel || playlistPanelPinned || visualGuideActive || !panel.matches('.peek, .show')) return false;
   const closeMs = playlistPanelMotionMs('close');

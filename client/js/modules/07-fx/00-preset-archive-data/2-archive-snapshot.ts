@@ -214,7 +214,7 @@ function applyFxArchiveSnapshot(
   applySavedLyricPaletteState();
   refreshCurrentLyricStyle();
   applyDesktopLyricsState(true);
-  applyWallpaperModeState(true);
+  applyWallpaperModeState();
   updateRenderPowerClasses();
   applyRendererPowerMode();
   saveLyricLayout(save);

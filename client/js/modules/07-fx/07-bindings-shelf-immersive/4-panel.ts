@@ -184,7 +184,7 @@ function resetFx(): void {
   refreshStageLyricDisplayMode();
   applyDesktopLyricsState(true);
   pushDesktopLyricsState(true);
-  applyWallpaperModeState(true);
+  applyWallpaperModeState();
   configureMemoryReductFromFx('reset');
   updateRenderPowerClasses();
   applyRendererPowerMode();

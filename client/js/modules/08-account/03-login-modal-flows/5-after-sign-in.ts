@@ -88,7 +88,7 @@ function offerLoginCookieExport(provider: ServiceKey, status?: ProviderLoginStat
   focusModal(prompt);
 }
 
-function dismissCookieExportPrompt(_confirmed?: boolean): void {
+function dismissCookieExportPrompt(): void {
   pendingCookieExportProvider = '';
   const prompt = document.getElementById('cookie-export-prompt');
   if (!prompt) return;

@@ -406,7 +406,7 @@ function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
   if (e.relatedTarget || playlistPanelPinned || !$playlistPanel.matches('.peek, .show')) return;
   if (x > 12 && x < innerWidth - 2 && y > 2 && y < innerHeight - 2) return;
   if (x <= 2 && isPlayerFullscreen() && isInPlaylistEdgeBand(y)) return;
-  closePlaylistPanelSoft('window-leave');
+  closePlaylistPanelSoft();
 }
 
 // A finger can't move away from the panel: it taps beside it. In the strip at the edge its tap has just opened it.
@@ -420,5 +420,5 @@ window.addEventListener('mousemove', handlePeekPointerMove);
 document.addEventListener('click', closePlaylistPeekOnTapBeside);
 document.addEventListener('mouseleave', closePlaylistPanelOnWindowLeave, true);
 window.addEventListener('blur', () => {
-  if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft('window-blur'), 60);
+  if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft(), 60);
 });

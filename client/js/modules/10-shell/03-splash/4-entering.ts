@@ -56,7 +56,7 @@ function dismissSplash(opts: { instant?: boolean } = {}) {
     finishSplashReveal(true, { fastSkip: true, reason: 'fast-skip' });
     return;
   }
-  if (shouldUseIdleWallpaperPreview(true)) activateHomeWallpaperPreview();
+  if (shouldUseIdleWallpaperPreview()) activateHomeWallpaperPreview();
   revealIdleParticles(0, 920);
   document.body.classList.add('splash-revealing');
   splash.classList.add('exiting');

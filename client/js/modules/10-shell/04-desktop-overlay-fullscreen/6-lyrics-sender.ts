@@ -344,5 +344,5 @@ function desktopLyricsCurrentCustomFontId(): string {
 // Goes on while the player draws nothing, so that neither the lyrics window nor the player on the desktop stays behind.
 setInterval(() => {
   syncDesktopOverlayState();
-  if (fx.wallpaperMode) ensureDesktopWallpaperFunctionalUi('health-watch');
+  if (fx.wallpaperMode) ensureDesktopWallpaperFunctionalUi();
 }, 320);

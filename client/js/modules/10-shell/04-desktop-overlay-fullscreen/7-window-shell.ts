@@ -193,7 +193,7 @@ function followDesktopLyricsEnabled(state?: { enabled?: boolean } | null): void 
   host.onDesktopLyricsLockState?.(followDesktopLyricsLock);
   host.onDesktopLyricsEnabledState?.(followDesktopLyricsEnabled);
 
-  initDesktopModeControls(host);
+  initDesktopModeControls();
   initDesktopIconShieldReporter(host);
   initDesktopWallpaperRuntimeBridge(host);
 
