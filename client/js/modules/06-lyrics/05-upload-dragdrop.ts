@@ -7,12 +7,16 @@ const UPLOAD_PICKER_MS = 45_000;
 const UPLOAD_FOLDER_PICKER_MS = 120_000;
 // A chosen file arrives within this time after the window has the focus again.
 const UPLOAD_PICKER_RETURN_MS = 900;
+// This many files of a large folder are looked up at a time, for about a frame's length.
+const AUDIO_IMPORT_STEP = 20;
 
 // On the clock of performance.now(); 0 when no picker is open.
 var uploadFilePickerActiveUntil = 0;
 // Whether the window's next focus means the return from a picker.
 var uploadFilePickerFocusArmed = false;
 var uploadFilePickerFocusTimer = 0;
+// Raised by each import, so that an earlier one that isn't done yet gives way.
+var audioImportToken = 0;
 // What dragged files have entered and not left. An element that goes from under them never hears that they leave it.
 var dragEntered: Node[] = [];
 
@@ -146,11 +150,24 @@ function firstImageUploadFile(files: Iterable<File>): File | undefined {
 /** Audio files become the queue, a single one with the picture beside it; a picture alone is the current song's cover. */
 function handleFiles(files: Iterable<File>): void {
   finishUploadFilePicker(true);
-  const songs = sortedAudioUploadFiles(files).map(localSongFromAudioFile);
+  const audioFiles = sortedAudioUploadFiles(files);
   const coverFile = firstImageUploadFile(files);
-  if (songs.length) importLocalAudioSongs(songs, { coverFile: songs.length === 1 ? coverFile : undefined });
+  if (audioFiles.length) importAudioFiles(audioFiles, audioFiles.length === 1 ? coverFile : undefined);
   else if (coverFile) handleCoverFiles([coverFile]);
   else showToast('没有找到可导入的音乐或封面文件');
+}
+
+/** The browser looks each file up on the disk: a large folder takes seconds, in which the picture goes on. */
+async function importAudioFiles(files: File[], coverFile?: File): Promise<void> {
+  const token = ++audioImportToken;
+  const songs: Song[] = [];
+  for (const file of files) {
+    songs.push(localSongFromAudioFile(file));
+    if (songs.length % AUDIO_IMPORT_STEP) continue;
+    await new Promise(done => setTimeout(done));
+    if (token !== audioImportToken) return;
+  }
+  importLocalAudioSongs(songs, { coverFile });
 }
 
 function handleCoverFiles(files: Iterable<File>): void {
