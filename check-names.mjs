@@ -17,12 +17,9 @@ const exceptions = {
     __vorlanePrepareWallpaperEngineGlassCapture __vorlaneRenderPerf __vorlaneSyncWallpaperEngineCaptureFrameRate
     __vorlaneWallpaperEngineCaptureDiagnostics __vorlaneWallpaperEngineGlassCaptureDiagnostics
     __vorlaneWallpaperEngineGlassSamplerState applyQQPlaybackStatusEvidence closeSourceFallbackNotice
-    compactLyricLineMaskTexture finishLyricMaskLayoutBuild getPlaybackQualityForSong getSonicAudioMonitorSnapshot
-    isSearchPeekRevealPending myPodcastItems playbackRestrictionMessage releaseStageLyricRevealHoldsForSuccessor
-    scheduledBeatFlag setHomeArt splashGlProgram stageLyricShouldHoldOutgoingForReveal
-    storeWallpaperEnginePreparedCaptureStream storeWallpaperEnginePreparedGlassCaptureStream
-    upgradeCurrentStageLyricFromPreparedTrack uploadFilePickerFocusArmed VisualPresetModule
-    wallpaperEngineGlassCaptureRetryAttempt`),
+    getPlaybackQualityForSong isSearchPeekRevealPending myPodcastItems playbackRestrictionMessage scheduledBeatFlag
+    setHomeArt splashGlProgram storeWallpaperEnginePreparedCaptureStream storeWallpaperEnginePreparedGlassCaptureStream
+    uploadFilePickerFocusArmed VisualPresetModule wallpaperEngineGlassCaptureRetryAttempt`),
   'they add to what the browser declares': ['MediaTrackConstraintSet', 'Window'],
 };
 

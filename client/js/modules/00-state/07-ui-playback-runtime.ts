@@ -103,6 +103,3 @@ var immersiveState: ImmersiveState = {
 var pointerParallax = { x: 0, y: 0 };
 /** Where `pointerParallax` is going. */
 var pointerTarget = { x: 0, y: 0 };
-
-/** The main loop calls this with its step in seconds; the home screen has nothing that moves with the music. */
-function updateHomeAudioVisual(dt: number) {}

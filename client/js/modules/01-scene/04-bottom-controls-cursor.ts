@@ -391,18 +391,14 @@ function scheduleCursorHide(delay = CURSOR_HIDE_DELAY): void {
   }, delay);
 }
 
-function revealCursorForActivity(): void {
+function syncCursorAutoHideMode(): void {
   setCursorHidden(false);
   if (isCursorAutoHideMode()) scheduleCursorHide();
   else clearCursorAutoHideTimer();
 }
 
-function syncCursorAutoHideMode(): void {
-  revealCursorForActivity();
-}
-
 initControlsAutoHide();
 for (const type of ['mousemove', 'pointermove', 'mousedown', 'wheel', 'touchstart']) {
-  window.addEventListener(type, revealCursorForActivity, { capture: true, passive: true });
+  window.addEventListener(type, syncCursorAutoHideMode, { capture: true, passive: true });
 }
 syncCursorAutoHideMode();

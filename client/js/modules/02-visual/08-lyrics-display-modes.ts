@@ -58,20 +58,6 @@ var lyricPrimaryVirtualPrefixCache = { lines: lyricsLines, primaryStep: 0, conte
 
 // ---- Lines shown ----
 
-/** Anything unknown means "single". */
-function normalizeLyricDisplayMode(mode: unknown): LyricDisplayMode {
-  return normalizeSavedLyricDisplayMode(mode);
-}
-
-/** Anything unknown means "off". */
-function normalizeLyricTranslationMode(mode: unknown): LyricTranslationMode {
-  return normalizeSavedLyricTranslationMode(mode);
-}
-
-function normalizeLyricMotionStyle(style: unknown): LyricMotionStyle {
-  return normalizeSavedLyricMotionStyle(style);
-}
-
 /** Lines without their translations. */
 function lyricDisplayLineCountForMode(mode: unknown): number {
   const known = normalizeLyricDisplayMode(mode);

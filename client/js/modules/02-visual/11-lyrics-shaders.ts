@@ -107,7 +107,7 @@ function makeLyricShaderMaterial(
       uBaseColor: { value: lyricThreeColor(pal.primary, '#d6f8ff', 0.38) },
       uHiColor: { value: lyricThreeColor(pal.highlight || pal.primary, '#fff0b8', 0.48) },
       uGlowColor: { value: lyricStageGlowThreeColor(pal, '#9cffdf', 0.36) },
-      uSolarColor: { value: lyricBeatGlowThreeColor(pal, '#fff0b8', 0.5) },
+      uSolarColor: { value: lyricStageGlowThreeColor(pal, '#fff0b8', 0.5) },
       uFeather: { value: lyricsHasNativeKaraoke ? 0.03 : 0.055 },
       uSolar: { value: 0 },
       uSweep: { value: motionProfile.sweep || 0 },

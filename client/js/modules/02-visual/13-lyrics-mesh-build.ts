@@ -237,7 +237,7 @@ function makeLyricSparks(textWorldW: number, worldH: number): LyricMeshData['spa
       uPixel: uniforms.uPixel,
       uSize: { value: 0.052 },
       uOpacity: { value: 0 },
-      uColor: { value: lyricBeatGlowThreeColor(stageLyrics.palette, '#fff7d2', 0.3) },
+      uColor: { value: lyricStageGlowThreeColor(stageLyrics.palette, '#fff7d2', 0.3) },
     },
     vertexShader: LYRIC_SPARK_VERTEX_SHADER,
     fragmentShader: LYRIC_SPARK_FRAGMENT_SHADER,
@@ -270,7 +270,7 @@ function primeLyricMeshOpacity(mesh?: LyricMesh | null, amount?: number): void {
 /** Draws nothing yet. */
 function beginCooperativeLyricMeshBuild(input?: LyricMeshInput): LyricMeshBuildState {
   const payload = normalizeStageLyricPayload(input);
-  const layoutState = beginLyricMaskLayoutMetricsBuild(payload);
+  const layoutState = beginLyricMaskLayoutBuild(payload);
   const track = payload?.mode === 'single' ? null : payload?.trackEntries;
   const totalRows = (track ?? payload?.entries ?? []).length;
   return {
@@ -315,7 +315,7 @@ function stepCooperativeLyricMeshBuild(
 }
 
 function stepLyricMeshLayout(state: LyricMeshBuildState, layoutState: LyricMaskLayoutBuild): void {
-  const done = stepLyricMaskLayoutMetricsBuild(layoutState, 1);
+  const done = stepLyricMaskLayoutBuild(layoutState, 1);
   state.completedPhases = layoutState.completedPhases;
   state.lastPhase = `layout-${layoutState.lastPhase}`;
   if (!done) return;

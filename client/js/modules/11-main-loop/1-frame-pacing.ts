@@ -200,14 +200,10 @@ function isTrackPlaying() {
   return playing && !!audio && !audio.paused;
 }
 
-function mainLoopInteractionActive() {
-  return isRenderInteractionActive();
-}
-
 /** Motion that the eye follows runs with the display while something moves it. */
 function visibleMotionFollowVsync() {
   if (readForegroundCadence().mode !== 'vsync') return false;
-  return mainLoopInteractionActive() || isTrackPlaying() || isProgressDragPreviewActive();
+  return isRenderInteractionActive() || isTrackPlaying() || isProgressDragPreviewActive();
 }
 
 function capMainLoopFpsToDisplay(fps: number) {
@@ -221,7 +217,7 @@ function capMainLoopFpsForBudget(fps: number, floor: number) {
 
 /** Rates are runs a second, 0 for every frame. */
 function targetMainAudioFps() {
-  const interacting = mainLoopInteractionActive();
+  const interacting = isRenderInteractionActive();
   if (!isTrackPlaying()) return interacting ? 30 : 24;
   const fps = Math.round((interacting ? 72 : 54) * runtimeAudioAnalysisScale());
   return capMainLoopFpsToDisplay(Math.max(30, fps));
@@ -231,7 +227,7 @@ function targetMainAudioFps() {
 function targetMainShelfFps() {
   if (fx.shelf === 'off') return 12;
   const moves =
-    mainLoopInteractionActive() ||
+    isRenderInteractionActive() ||
     shelfManager?.hasOpenContent() ||
     shelfPreviewIsVisible() ||
     shelfPinnedOpen ||
@@ -239,14 +235,9 @@ function targetMainShelfFps() {
   return moves ? 0 : capMainLoopFpsForBudget(38, 18);
 }
 
-/** As the stage lyrics, which it accompanies. */
+/** For the stage lyrics, too: with the display while something moves them. */
 function targetMainLyricsParticleFps() {
   return fx.particleLyrics ? followingFps(48) : 12;
-}
-
-/** With the display while something moves them. */
-function targetMainStageLyricsFps() {
-  return targetMainLyricsParticleFps();
 }
 
 /** Slow while another preset shows. */
@@ -256,20 +247,20 @@ function targetMainSkullParticleFps() {
 
 function followingFps(playingFloor: number) {
   if (visibleMotionFollowVsync()) return 0;
-  if (mainLoopInteractionActive()) return capMainLoopFpsForBudget(120, 72);
+  if (isRenderInteractionActive()) return capMainLoopFpsForBudget(120, 72);
   return isTrackPlaying() ? capMainLoopFpsForBudget(60, playingFloor) : 24;
 }
 
 /** Slow while the home screen is closed. */
 function targetMainHomeAudioFps() {
   if (!emptyHomeActive) return 6;
-  return mainLoopInteractionActive() ? 30 : 15;
+  return isRenderInteractionActive() ? 30 : 15;
 }
 
 /** The user's own rate for the lyrics window. */
 function targetMainDesktopOverlayFps() {
   if (!fx.desktopLyrics && !fx.wallpaperMode) return 6;
-  if (fx.desktopLyricsFps === 0 || mainLoopInteractionActive()) return 0;
+  if (fx.desktopLyricsFps === 0 || isRenderInteractionActive()) return 0;
   const fps = Number(fx.desktopLyricsFps);
   return Number.isFinite(fps) ? clampRange(fps, 24, 120) : 60;
 }

@@ -139,7 +139,7 @@ function drawFullFrame(now: number, dt: number) {
   updateWorkshopPreset(dt);
   markFrameStage('visual.sonic-workshop');
 
-  const stageFps = targetMainStageLyricsFps();
+  const stageFps = targetMainLyricsParticleFps();
   const stageStep = consumeFrameGate(gates.stageLyrics, now, dt, stageFps, false, 'stage-lyrics');
   if (stageStep > 0) updateStageLyrics3D(stageStep);
   markFrameStage('visual.stage-lyrics');
@@ -153,6 +153,9 @@ function drawFullFrame(now: number, dt: number) {
   renderer.render(scene, camera);
   markFrameStage('renderer.render');
 }
+
+/** Nothing on the home screen moves with the music. Tools that want to put a function of their own in this one's place. */
+function updateHomeAudioVisual(_seconds: number) {}
 
 function setFrameBands(bassLevel: number, midLevel: number, trebleLevel: number, energy: number) {
   frameBands.bass = bassLevel;

@@ -56,9 +56,9 @@ const fxFields = {
   lyricHighlightColor: fxColor('#fff0b8', { invalid: '#a9b8c8' }),
   lyricGlowLinked: fxOn(true), // the glow follows the lyric palette
   lyricGlowColor: fxColor('#9db8cf', { invalid: '#a9b8c8' }),
-  lyricDisplayMode: fxField<LyricDisplayMode>('cinema', v => normalizeSavedLyricDisplayMode(v || 'cinema')),
-  lyricTranslationMode: fxField<LyricTranslationMode>('multi', v => normalizeSavedLyricTranslationMode(v || 'multi')),
-  lyricMotionStyle: fxField<LyricMotionStyle>('float', v => normalizeSavedLyricMotionStyle(v)),
+  lyricDisplayMode: fxField<LyricDisplayMode>('cinema', v => normalizeLyricDisplayMode(v || 'cinema')),
+  lyricTranslationMode: fxField<LyricTranslationMode>('multi', v => normalizeLyricTranslationMode(v || 'multi')),
+  lyricMotionStyle: fxField<LyricMotionStyle>('float', v => normalizeLyricMotionStyle(v)),
   lyricCustomLineCount: fxInteger(10, 1, 10),
   lyricGlitchCameraBind: fxField<boolean>(true, v => !!v), // the glitch style follows the beat
   lyricGlitchIntensity: fxNumber(1.0, 0, 1.5),

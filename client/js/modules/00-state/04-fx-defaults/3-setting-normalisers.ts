@@ -26,15 +26,18 @@ function oneOf<const T extends string>(value: unknown, choices: readonly T[], ot
   return choices.find(choice => choice === String(value)) ?? otherwise;
 }
 
-function normalizeSavedLyricDisplayMode(mode: unknown): LyricDisplayMode {
+/** Anything unknown means "single". */
+function normalizeLyricDisplayMode(mode: unknown): LyricDisplayMode {
   return oneOf(mode, STAGE_LYRIC_DISPLAY_MODES, 'single');
 }
 
-function normalizeSavedLyricTranslationMode(mode: unknown): LyricTranslationMode {
+/** Anything unknown means "off". */
+function normalizeLyricTranslationMode(mode: unknown): LyricTranslationMode {
   return oneOf(mode, STAGE_LYRIC_TRANSLATION_MODES, 'off');
 }
 
-function normalizeSavedLyricMotionStyle(style: unknown): LyricMotionStyle {
+/** Anything unknown means "float". */
+function normalizeLyricMotionStyle(style: unknown): LyricMotionStyle {
   return oneOf(style, STAGE_LYRIC_MOTION_STYLES, 'float');
 }
 

@@ -46,8 +46,6 @@ void main() {
 /** The cloud behind the cover; null while its setting is off. */
 var backCoverGroup: THREE.Points<THREE.BufferGeometry, THREE.ShaderMaterial> | null = null;
 var backCoverColorArr: Float32Array | null = null;
-/** A floating layer in front of the cover was given up; settings and callers still know it. */
-var floatGroup: null = null;
 
 /** Adds the layer, in a plain lilac until the next cover colours it. */
 function createBackCoverLayer() {
@@ -113,11 +111,12 @@ function refreshBackCoverColorsFromCanvas(coverCanvas: HTMLCanvasElement | null)
   aColor.needsUpdate = true;
 }
 
-/** See `floatGroup`. */
+// ---- A floating layer in front of the cover was given up; its switch stays off ----
+
 function createFloatLayer() {
   fx.floatLayer = false;
   uniforms.uFloatAlpha.value = 0;
 }
 
-/** See `floatGroup`. */
+/** Tools learn that the switch went off by putting a function of their own in this one's place. */
 function destroyFloatLayer() {}

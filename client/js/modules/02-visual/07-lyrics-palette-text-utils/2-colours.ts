@@ -35,18 +35,13 @@ function lyricResolvedGlowColor(pal?: Partial<LyricPalette> | null, fallback = '
   return pal?.glowColor || pal?.secondary || pal?.highlight || pal?.primary || fallback;
 }
 
-/** The palette's glow, bright enough to be seen. */
+/** The palette's glow, bright enough to be seen. The light on sung words is the same with a brighter `minLum`. */
 function lyricStageGlowThreeColor(
   pal?: Partial<LyricPalette> | null,
   fallback = '#9cffdf',
   minLum = 0.36,
 ): THREE.Color {
   return lyricThreeColor(lyricResolvedGlowColor(pal, fallback), fallback, minLum);
-}
-
-/** As `lyricStageGlowThreeColor`, warmer and brighter. */
-function lyricBeatGlowThreeColor(pal?: Partial<LyricPalette> | null, fallback = '#fff0b8', minLum = 0.5): THREE.Color {
-  return lyricStageGlowThreeColor(pal, fallback, minLum);
 }
 
 /** The glow colour that the user chose apart from the palette. */

@@ -182,7 +182,7 @@ function lerpStageLyricPaletteColor(
 function applyStageLyricPaletteNow(pal: LyricPalette): void {
   stageLyrics.palette = pal;
   lyricSunColor.copy(lyricStageGlowThreeColor(pal, '#ffe6a4', 0.44));
-  lyricSunHotColor.copy(lyricBeatGlowThreeColor(pal, '#fff4cc', 0.54));
+  lyricSunHotColor.copy(lyricStageGlowThreeColor(pal, '#fff4cc', 0.54));
   applyLyricPaletteToMesh(stageLyrics.current);
   for (const mesh of stageLyrics.outgoing) applyLyricPaletteToMesh(mesh);
   applyLyricPaletteToMesh(stageLyricPrewarm?.mesh);

@@ -9,7 +9,7 @@ function applyLyricPaletteToMesh(mesh?: LyricMesh | null): void {
     uBaseColor: lyricThreeColor(pal.primary, '#d6f8ff', 0.38),
     uHiColor: lyricThreeColor(pal.highlight || pal.primary, '#fff0b8', 0.48),
     uGlowColor: lyricStageGlowThreeColor(pal, '#9cffdf', 0.36),
-    uSolarColor: lyricBeatGlowThreeColor(pal, '#fff0b8', 0.5),
+    uSolarColor: lyricStageGlowThreeColor(pal, '#fff0b8', 0.5),
   };
   const plain = lyricThreeColor(pal.primary || pal.secondary, '#d6f8ff', 0.34);
   const plainTranslation = lyricThreeColor(pal.highlight || pal.primary, '#eaf6ff', 0.42);
@@ -26,7 +26,7 @@ function applyLyricPaletteToMesh(mesh?: LyricMesh | null): void {
     setLyricMaterialColor(row.mat, row.isTranslation ? plainTranslation : plain);
     setLyricMaterialColor(row.glowMat, row.isTranslation ? glowTranslation : glow);
   }
-  setLyricSparkColor(data, lyricBeatGlowThreeColor(pal, '#fff0b8', 0.46));
+  setLyricSparkColor(data, lyricStageGlowThreeColor(pal, '#fff0b8', 0.46));
 }
 
 /** The uniforms of a shader material; undefined for any other. */

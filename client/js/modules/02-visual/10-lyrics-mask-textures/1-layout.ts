@@ -146,10 +146,6 @@ function stepLyricMaskLayoutBuild(state?: LyricMaskLayoutBuild | null, maxEntrie
   return false;
 }
 
-function finishLyricMaskLayoutBuild(state?: LyricMaskLayoutBuild | null): LyricMaskLayout | null {
-  return state?.result ?? null;
-}
-
 function measureLyricMaskLayoutBaseEntry(state: LyricMaskLayoutBuild, index: number): number {
   const text = state.lines[index];
   const weight = lyricEntryWeight(state.entries[index]);
@@ -261,19 +257,7 @@ function lyricMaskLayoutMetricsFromLayout(layout: LyricMaskLayout): LyricMaskMet
   return { texture: null, width, height, ...rest };
 }
 
-// The same build for those who only want the measures.
-
-function beginLyricMaskLayoutMetricsBuild(
-  input?: string | StageLyricPayloadDraft | null,
-  layoutOverride?: LyricLayoutOverride | null,
-): LyricMaskLayoutBuild {
-  return beginLyricMaskLayoutBuild(input, layoutOverride);
-}
-
-function stepLyricMaskLayoutMetricsBuild(state?: LyricMaskLayoutBuild | null, maxEntries?: number): boolean {
-  return stepLyricMaskLayoutBuild(state, maxEntries);
-}
-
+/** What a finished build has measured. */
 function finishLyricMaskLayoutMetricsBuild(state?: LyricMaskLayoutBuild | null): LyricMaskMetrics | null {
   return state?.result ? lyricMaskLayoutMetricsFromLayout(state.result) : null;
 }

@@ -17,7 +17,7 @@ function makeLyricMask(
   return drawLyricMask(measureLyricMaskLayout(input, layoutOverride));
 }
 
-/** A mask as `compactLyricLineMaskTexture` leaves it, drawn at that size at once. */
+/** Draws the text no wider than a row's budget. The logical measures are those of its full size. */
 function makeCompactLyricMask(
   input?: string | StageLyricPayloadDraft | null,
   layoutOverride?: LyricLayoutOverride | null,
@@ -54,27 +54,6 @@ function drawLyricMaskText(
   });
   applyStonePrintTexture(ctx, width, height, block.fontSize, lyricSeededRandom(stoneSeed));
   applyLyricVerticalEdgeFade(ctx, width, height, 0.74 * lyricEdgeFadeValue(), block.activeLine, block.lines.length);
-}
-
-/** Notes the layout's own measures in the record and shrinks a raster that is wider than its budget. */
-function compactLyricLineMaskTexture<T extends LyricMaskMetrics | null | undefined>(mask: T): T {
-  const texture = mask?.texture;
-  const source = texture?.image as HTMLCanvasElement | undefined;
-  if (!mask || !texture || !source) return mask;
-  noteLogicalLyricMetrics(mask, source.width || mask.width || 1, source.height || mask.height || 1);
-
-  const scale = lyricRowRasterScale(source.width || mask.width || 1);
-  if (scale === 1) return mask;
-  const ctx = makeLyricCanvas(Math.round(source.width * scale), Math.round(source.height * scale));
-  ctx.imageSmoothingQuality = 'high';
-  ctx.drawImage(source, 0, 0, ctx.canvas.width, ctx.canvas.height);
-
-  texture.userData.__vorlaneDisposed = true;
-  texture.dispose();
-  source.width = source.height = 1;
-  mask.texture = makeLyricCanvasTexture(ctx.canvas);
-  shrinkLyricMaskMetrics(mask, ctx.canvas, scale);
-  return mask;
 }
 
 /** What the first layout said stays known, however often the raster changes. */

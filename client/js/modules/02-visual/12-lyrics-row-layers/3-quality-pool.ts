@@ -384,13 +384,9 @@ function scheduleLyricQualityBuild(delay = 0): void {
 
 function runLyricQualityBuildTurn(idleMs: number): void {
   if (!lyricQualityState.queue.length) return;
-  if (isProgressDragPreviewActive() || lyricQualityInputPending()) scheduleLyricQualityBuild(72);
+  if (isProgressDragPreviewActive() || stageLyricShouldYieldToPendingInput()) scheduleLyricQualityBuild(72);
   else if (idleMs < 5) scheduleLyricQualityBuild(24);
   else scheduleLyricQualityBuild(buildNextLyricQuality());
-}
-
-function lyricQualityInputPending(): boolean {
-  return stageLyricShouldYieldToPendingInput();
 }
 
 /** Draws the first texture in the queue, which then waits to be shown. Returns how long to leave the next one, in ms. */

@@ -14,11 +14,6 @@ var stageLyricResumeWarmupLastIndex = -1;
 /** The title as a line that fills until the first one starts. */
 var stageLyricIntroLine: LyricLine = { t: 0, duration: 0, text: '', charCount: 1, fallback: true };
 
-/** While the progress bar is dragged, the stage shows the dragged position. */
-function stageLyricProgressPreviewActive(): boolean {
-  return isProgressDragPreviewActive();
-}
-
 /** The last line that has started, or -1 before the first. */
 function findStageLyricIndexAtTime(seconds: number): number {
   const target = (Number(seconds) || 0) + STAGE_LYRIC_LEAD_SEC;
@@ -42,7 +37,7 @@ function tickLyricsParticles(): void {
     retireCurrentStageLyricForIdle();
     return;
   }
-  if (!playing && !stageLyricProgressPreviewActive()) {
+  if (!playing && !isProgressDragPreviewActive()) {
     if (fx.lyricPauseHold !== false && audio.src && audio.paused) settleCurrentStageLyric();
     else retireCurrentStageLyricForIdle();
     return;
@@ -89,7 +84,7 @@ function tickStageLyricIntro(time: number): void {
   if (stageLyrics.currentIdx !== STAGE_LYRIC_INTRO || stageLyrics.currentText !== title) {
     stageLyrics.currentIdx = STAGE_LYRIC_INTRO;
     stageLyrics.transitionLineStep = 0;
-    if (stageLyricProgressPreviewActive() && stageLyrics.current) {
+    if (isProgressDragPreviewActive() && stageLyrics.current) {
       requestStageLyricWarmup('intro-first-line', 100);
       scheduleStageLyricPrewarmForIndex(0, 'intro-first-line', 24);
       return;

@@ -117,7 +117,7 @@ function beginStageLyricFrame(dt: number): void {
   frame.time = uniforms.uTime.value;
   frame.dt = dt;
   frame.motion = lyricMotionProfile();
-  frame.previewMotionLock = stageLyricProgressPreviewActive();
+  frame.previewMotionLock = isProgressDragPreviewActive();
   frame.floatAmp = !frame.previewMotionLock && lyricVerticalFloatEnabled() ? frame.motion.floatAmp || 1 : 0;
   frame.glowStrength = lyricGlowStrengthValue();
   frame.glowDrive = clampRange(frame.glowStrength / 0.5, 0, 1.7);

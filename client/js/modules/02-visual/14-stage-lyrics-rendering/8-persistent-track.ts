@@ -70,15 +70,6 @@ function stageLyricLightweightPrewarmAwaitingTakeover(): boolean {
   return !!stageLyricPrewarmPayload()?.trackLightweight && stageLyrics.currentIdx < 0;
 }
 
-/** A track on the stage grows in place: no prepared one replaces it, and none that leaves waits for its successor. */
-function upgradeCurrentStageLyricFromPreparedTrack(_label?: string): boolean {
-  return false;
-}
-function stageLyricShouldHoldOutgoingForReveal(_current?: LyricMesh | null, _incoming?: LyricMesh | null): boolean {
-  return false;
-}
-function releaseStageLyricRevealHoldsForSuccessor(_successor?: LyricMesh | null): void {}
-
 // ---- Lines and their rows ----
 
 /** The nearest line that there is. */

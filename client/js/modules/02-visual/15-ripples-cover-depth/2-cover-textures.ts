@@ -206,8 +206,7 @@ function setCoverDepthState(depthTo: number, aiTo: number, durationMs?: number) 
   );
 }
 
-/** Called when the splash goes: the floating layer has no particles to reveal and stays out of the scene. */
-function revealIdleParticles(_target?: number, _durationMs?: number) {
+/** Called when the splash goes: what floats in front of the cover stays out of the scene. */
+function revealIdleParticles() {
   uniforms.uFloatAlpha.value = 0;
-  destroyFloatLayer();
 }

@@ -153,19 +153,3 @@ function sonicAudioDecayFrame(dt: number): SonicAudioFrame | null {
   trigger.pulse = frame.triggerPulse;
   return frame;
 }
-
-/** Empty and 0 where nothing has played yet. */
-function getSonicAudioMonitorSnapshot() {
-  const { frame, panelOpen, raw, meta, autoTrack, lastOnsetAt } = sonicAudioMonitorState;
-  return {
-    frame: { ...frame } as Partial<SonicAudioFrame>,
-    panelOpen,
-    rawLength: raw.length,
-    baseBins: SONIC_AUDIO_BASE_BINS,
-    sampleRate: meta?.sampleRate ?? 0,
-    fftSize: meta?.fftSize ?? 0,
-    autoBandStart: autoTrack.start,
-    autoBandEnd: autoTrack.end,
-    lastOnsetAt,
-  };
-}

@@ -130,10 +130,6 @@ function shelfPreviewUseZoneWidth(): number {
   return Math.min(820, Math.max(shelfHotZoneWidth(), 0.56 * innerWidth));
 }
 
-function shelfWheelZoneWidth(): number {
-  return shelfHotZoneWidth();
-}
-
 function isInRightStrip(e: ShelfPoint | null | undefined, width: number, top: number, bottom: number): boolean {
   return !!e && e.clientX > innerWidth - width && e.clientY > top && e.clientY < innerHeight - bottom;
 }
@@ -148,7 +144,7 @@ function isShelfPreviewUseZone(e?: ShelfPoint | null): boolean {
 }
 
 function isShelfWheelZone(e?: ShelfPoint | null): boolean {
-  return isInRightStrip(e, shelfWheelZoneWidth(), 116, 116);
+  return isInRightStrip(e, shelfHotZoneWidth(), 116, 116);
 }
 
 /** Where the glow at the edge hints at the shelf. */

@@ -27,11 +27,6 @@ var shelfHoverCue = { target: 0, value: 0, x: 0, y: 0, lastAt: 0, enteredAt: 0, 
 var shelfPlaybackSwitchGuardUntil = 0;
 var shelfCueProbe = { at: 0, overUi: false };
 
-/** Whether the side shelf takes input without being pinned. */
-function canUseSideShelfWithoutPinnedOpen(): boolean {
-  return shelfAlwaysVisible();
-}
-
 function shelfPlaybackSwitchGuardActive(now = performance.now()): boolean {
   return now < shelfPlaybackSwitchGuardUntil;
 }
@@ -45,7 +40,7 @@ function shelfPreviewIsVisible(): boolean {
 function shelfAutoHiddenInputReady(): boolean {
   const { guide, zoneActive, value } = shelfHoverCue;
   if (shelfPlaybackSwitchGuardActive()) return false;
-  if (shelfPinnedOpen || canUseSideShelfWithoutPinnedOpen() || isShelfContentOpen()) return true;
+  if (shelfPinnedOpen || shelfAlwaysVisible() || isShelfContentOpen()) return true;
   return guide || zoneActive || value > 0.18 || shelfVisibility > 0.16;
 }
 

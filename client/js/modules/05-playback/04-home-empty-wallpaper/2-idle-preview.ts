@@ -20,7 +20,6 @@ function activateHomeWallpaperPreview(opts: { instant?: boolean } = {}): void {
   if (opts.instant) uAlpha.value = PREVIEW_ALPHA;
   else if (!(uAlpha.value >= PREVIEW_ALPHA_ENOUGH)) tweenParticleAlpha(uAlpha.value || 0, PREVIEW_ALPHA, 920);
   uFloatAlpha.value = 0;
-  if (floatGroup) destroyFloatLayer();
 }
 
 /** The field stays as strong as it is. */

@@ -1,19 +1,19 @@
 // The console's choices of how lyrics show: how many lines, their translations and their motion.
 
 function setLyricDisplayMode(mode: string): void {
-  fx.lyricDisplayMode = normalizeSavedLyricDisplayMode(mode);
+  fx.lyricDisplayMode = normalizeLyricDisplayMode(mode);
   updateLyricDisplayModeControls();
   applyLyricSetting('lyricDisplayMode', '歌词行数已切换');
 }
 
 function setLyricTranslationMode(mode: string): void {
-  fx.lyricTranslationMode = normalizeSavedLyricTranslationMode(mode);
+  fx.lyricTranslationMode = normalizeLyricTranslationMode(mode);
   updateLyricTranslationModeControls();
   applyLyricSetting('lyricTranslationMode', '双语翻译已切换');
 }
 
 function setLyricMotionStyle(style: string): void {
-  fx.lyricMotionStyle = normalizeSavedLyricMotionStyle(style);
+  fx.lyricMotionStyle = normalizeLyricMotionStyle(style);
   updateLyricMotionStyleControls();
   applyLyricSetting('lyricMotionStyle', '歌词动画已切换');
 }

@@ -267,7 +267,7 @@ function applyVisualRotationArchiveState(data: FxArchiveSnapshot): boolean {
   gestureRotation.x = x;
   gestureRotation.y = y;
   particleSpin.vx = particleSpin.vy = 0;
-  for (const layer of [particles, bloomParticles, floatGroup, backCoverGroup]) layer?.rotation.set(x, y, 0);
+  for (const layer of [particles, bloomParticles, backCoverGroup]) layer?.rotation.set(x, y, 0);
   if (Math.abs(x) > 0.0001 || Math.abs(y) > 0.0001) {
     orbit.centerLocked = false;
     orbit.recentering = false;

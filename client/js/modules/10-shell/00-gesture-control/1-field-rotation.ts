@@ -72,7 +72,6 @@ function rebaseParticleRotationAxis(axis: 'x' | 'y') {
   const followers: (THREE.Object3D | null | undefined)[] = [
     particles,
     bloomParticles,
-    floatGroup,
     backCoverGroup,
     skullParticleGroup,
     stageLyrics?.group,

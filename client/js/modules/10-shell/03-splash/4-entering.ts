@@ -52,12 +52,12 @@ function dismissSplash(opts: { instant?: boolean } = {}) {
   setTimeout(stopSplashIntroSound, opts.instant ? 0 : 240);
   if (opts.instant) {
     hideSplash(splash);
-    revealIdleParticles(0, 520);
+    revealIdleParticles();
     finishSplashReveal(true, { fastSkip: true, reason: 'fast-skip' });
     return;
   }
   if (shouldUseIdleWallpaperPreview()) activateHomeWallpaperPreview();
-  revealIdleParticles(0, 920);
+  revealIdleParticles();
   document.body.classList.add('splash-revealing');
   splash.classList.add('exiting');
   setTimeout(() => {
