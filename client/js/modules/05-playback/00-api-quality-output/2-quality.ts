@@ -92,9 +92,11 @@ function getPlaybackQualityForSong(song?: Song | null): string {
   return getProviderPlaybackQuality(songProviderKey(song));
 }
 
+/** Here and below, a service that doesn't exist counts as NetEase: tools name them, too. */
 function setProviderPlaybackQuality(provider: ServiceKey, value: unknown): void {
-  playbackQuality = normalizePlaybackQualityForProvider(value, provider);
-  playbackQualityPrefs = { ...PLAYBACK_QUALITY_DEFAULTS, ...playbackQualityPrefs, [provider]: playbackQuality };
+  const key = normalizeAccountProviderKey(provider);
+  playbackQuality = normalizePlaybackQualityForProvider(value, key);
+  playbackQualityPrefs = { ...PLAYBACK_QUALITY_DEFAULTS, ...playbackQualityPrefs, [key]: playbackQuality };
   savePlaybackQualityPreference();
 }
 
@@ -123,7 +125,7 @@ function playbackQualityTrackKey(song: Song, provider = songProviderKey(song)): 
     song.mixSongId,
     song.mix_song_id,
   );
-  return [provider, id ?? byName, media ?? ''].map(part => String(part).trim()).join(':');
+  return [normalizeAccountProviderKey(provider), id ?? byName, media ?? ''].map(part => String(part).trim()).join(':');
 }
 
 function playbackQualityRuntimeCapForSong(song?: Song | null, provider?: ServiceKey): PlaybackQualityCap | null {
@@ -166,7 +168,7 @@ function markPlaybackQualityRuntimeCap(
   label = '',
 ): boolean {
   if (!song || !ceiling) return false;
-  const service = provider || songProviderKey(song);
+  const service = normalizeAccountProviderKey(provider || songProviderKey(song));
   const level = normalizePlaybackQualityForProvider(ceiling, service);
   const known = playbackQualityCapValue(song, service);
   if (known && !playbackQualityAboveCap(known, service, level)) return false;
@@ -182,7 +184,8 @@ function markPlaybackQualityRuntimeCap(
 
 // ---- Levels in words ----
 
-function playbackQualityLabels(value: unknown, service = currentPlaybackQualityProvider()): [string, string] {
+function playbackQualityLabels(value: unknown, provider = currentPlaybackQualityProvider()): [string, string] {
+  const service = normalizeAccountProviderKey(provider);
   if (service === 'qishui') return ['汽水音质', 'QS'];
   if (service === 'spotify') return ['Spotify 匹配源', 'SP'];
   const labels: Record<'netease' | 'qq' | 'kugou', Record<string, [string, string]>> = {

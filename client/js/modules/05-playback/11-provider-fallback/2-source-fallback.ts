@@ -221,7 +221,7 @@ function sourceFallbackRecoveryContentKey(song: Song): string {
 }
 
 function sourceFallbackProviderAttemptKey(song: Song, provider: ServiceKey): string {
-  return `${sourceFallbackRecoveryContentKey(song)}|${provider}`;
+  return `${sourceFallbackRecoveryContentKey(song)}|${normalizeAccountProviderKey(provider)}`;
 }
 
 // ---- Other services ----
