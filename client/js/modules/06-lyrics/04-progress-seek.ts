@@ -91,7 +91,7 @@ function playbackDurationFromSong(song?: Song | null, mostSeconds?: number): num
   return normalizePlaybackDurationSeconds(length, isLocalSong(song) ? Infinity : mostSeconds);
 }
 
-/** The same for whoever has to do with mixes of hours. Stored beat maps are found by it, so its limit stays. */
+/** The same for whoever has to do with mixes of hours. */
 function longMixDurationFromSong(song?: Song | null): number {
   return playbackDurationFromSong(song, 10000);
 }

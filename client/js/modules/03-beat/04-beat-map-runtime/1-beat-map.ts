@@ -62,7 +62,7 @@ interface BeatMap {
 
 // ---- Keys ----
 
-/** Empty for a song without any identifier: it gets no map. */
+/** Empty for a song without any identifier: it gets no map. Stored maps are found by it, so its parts stay as they are. */
 function beatMapSongKey(song?: Song | null): string {
   if (!song) return '';
   if (song.type === 'local' && song.localKey) return `local:${song.localKey}`;
@@ -73,7 +73,7 @@ function beatMapSongKey(song?: Song | null): string {
   const id = firstPresent<unknown>(song.hash, song.fileHash, song.spotifyId, song.providerSongId, song.id);
   if (id === undefined) return '';
   if (provider === 'netease') return `song:${id}`;
-  return `${provider}:${id}:${Math.round(longMixDurationFromSong(song))}`;
+  return `${provider}:${id}:${Math.round(normalizePlaybackDurationSeconds(song.duration || song.dt, 10000))}`;
 }
 
 /** False for a map that ends long before its song: it was made of a preview. An unknown length fits. */
