@@ -141,7 +141,9 @@ function scopeCurrentFxAutosavePayload(
  * it, as soon as another has saved something. The next start has the last change of each setting.
  */
 function isCurrentFxAutosaveShared(stored: CurrentFxAutosavePayload | null): boolean {
-  currentFxAutosaveShared ||= currentFxAutosaveTimestamp(stored) > currentFxAutosaveWrittenAt;
+  const savedAt = currentFxAutosaveTimestamp(stored);
+  // A time to come dates from before the clock was set back.
+  currentFxAutosaveShared ||= savedAt > currentFxAutosaveWrittenAt && savedAt <= Date.now();
   return currentFxAutosaveShared;
 }
 
