@@ -195,6 +195,18 @@ test('a dropped folder counts as the songs in it', async ({ page }, info) => {
   await expect.poll(songs).toEqual(['Live / 2', 'Live / 10', 'Live / CD 2 / 1']);
 });
 
+test('a large folder that is still being looked up leaves the queue to what was chosen since', async ({ page }) => {
+  await openPlayer(page);
+  const queue = await page.evaluate(async () => {
+    handleFiles(Array.from({ length: 50 }, (_, i) => new File(['x'], `${i}.mp3`)));
+    playlist = [{ id: 1, name: 'Moon' }];
+    playSearchResult(0);
+    for (let step = 0; step < 9; step++) await new Promise(done => setTimeout(done));
+    return playQueue.map(({ name }) => name);
+  });
+  expect(queue).toEqual(['Moon']);
+});
+
 test('the import panel stays while a picker is open, and closes soon after it was left', async ({ page }) => {
   await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' } });
   await page.evaluate(() => {

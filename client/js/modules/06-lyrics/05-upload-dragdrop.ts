@@ -15,10 +15,9 @@ var uploadFilePickerActiveUntil = 0;
 // Whether the window's next focus means the return from a picker.
 var uploadFilePickerFocusArmed = false;
 var uploadFilePickerFocusTimer = 0;
-// Raised by each import, so that an earlier one that isn't done yet gives way.
-var audioImportToken = 0;
 // What dragged files have entered and not left. An element that goes from under them never hears that they leave it.
 var dragEntered: Node[] = [];
+var dragCount = 0;
 
 // ---- The import panel ----
 
@@ -159,13 +158,13 @@ function handleFiles(files: Iterable<File>): void {
 
 /** The browser looks each file up on the disk: a large folder takes seconds, in which the picture goes on. */
 async function importAudioFiles(files: File[], coverFile?: File): Promise<void> {
-  const token = ++audioImportToken;
+  const isWanted = beginQueueChoice();
   const songs: Song[] = [];
   for (const file of files) {
     songs.push(localSongFromAudioFile(file));
     if (songs.length % AUDIO_IMPORT_STEP) continue;
     await new Promise(done => setTimeout(done));
-    if (token !== audioImportToken) return;
+    if (!isWanted()) return;
   }
   importLocalAudioSongs(songs, { coverFile });
 }
@@ -233,18 +232,19 @@ async function playImportedSongs(coverFile?: File): Promise<void> {
 /** Shows the sheet while one of the entered elements is still on the page. */
 function showDropOverlay(entered: Node[]): void {
   dragEntered = entered.filter(node => node.isConnected);
-  document.getElementById('drop-overlay')?.classList.toggle('show', dragEntered.length > 0);
+  dragCount = dragEntered.length;
+  document.getElementById('drop-overlay')?.classList.toggle('show', dragCount > 0);
 }
 
 /** Not every drag says that it has ended. But while one is on, neither pointer nor keys reach the page. */
 function endUnheardDrag(): void {
-  if (dragEntered.length) showDropOverlay([]);
+  if (dragCount) showDropOverlay([]);
 }
 
 /** Dropped folders count as what lies in them. */
 async function handleDrop({ items, files }: DataTransfer): Promise<void> {
-  // The event's end empties them.
-  const entries = [...items].map(item => item.webkitGetAsEntry());
+  // The event's end empties them. Not every drop has them.
+  const entries = [...(items ?? [])].map(item => item.webkitGetAsEntry());
   if (!entries.some(entry => entry?.isDirectory)) handleFiles(files);
   else handleFiles((await Promise.all(entries.map(filesOfEntry))).flat());
 }
@@ -285,8 +285,8 @@ onPageDrag('dragenter', ({ target, dataTransfer }) => {
   if (isFiles) showDropOverlay([...dragEntered, target as Node]);
 });
 onPageDrag('dragleave', ({ target }) => {
-  const left = dragEntered.lastIndexOf(target as Node);
-  showDropOverlay(dragEntered.filter((_, index) => index !== left));
+  // What was never seen to be entered takes the last one along.
+  showDropOverlay(dragEntered.toSpliced(dragEntered.lastIndexOf(target as Node), 1));
 });
 onPageDrag('dragover');
 onPageDrag('drop', ({ dataTransfer }) => {
