@@ -115,8 +115,11 @@ test('a stream that breaks off goes on from a fresh address, and so does every l
     schedulePlaybackStallRecovery('error');
     return { position: audio!.currentTime, source };
   });
-  const goesOnAfter = (position: number) =>
-    page.waitForFunction(from => playing && audio!.currentTime > from + 1.1 && audio!.currentTime < from + 4, position);
+  const goesOnAfter = async (position: number) => {
+    await page.waitForFunction(from => playing && audio!.currentTime > from + 1.1, position);
+    const from = await page.evaluate(() => audio!.played.start(audio!.played.length - 1));
+    expect(Math.abs(from - position)).toBeLessThan(1);
+  };
   await goesOnAfter(broken.position);
 
   for (const expected of [3, 4]) {

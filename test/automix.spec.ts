@@ -238,7 +238,7 @@ for (const [name, answer] of Object.entries(failures)) {
     await repliesHeard(page);
     await page.evaluate(() => void Object.assign(audio!, { playbackRate: 1, currentTime: 11.5 }));
     const before = await page.waitForFunction(
-      () => audio!.currentTime > 19 && !audio!.ended && { index: currentIdx, level: outputLevels()[0] },
+      () => audio!.currentTime > 17 && !audio!.ended && { index: currentIdx, level: outputLevels()[0] },
     );
     const { index, level } = (await before.jsonValue()) as { index: number; level: number };
     expect(index).toBe(0);

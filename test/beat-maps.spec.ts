@@ -188,16 +188,22 @@ test('a playing track gets its map, which the backend keeps for the next time', 
   const key = `song:${Date.now()}`;
   const url = await hitsFile(page, every(0.5, 0.4, 29), 30);
   const start = ({ key, url }: { key: string; url: string }) => {
-    Object.assign(window, { audio: { paused: false, currentTime: 2 } });
+    const show = showBeatChip;
+    Object.assign(window, {
+      audio: { paused: false, currentTime: 2 },
+      showBeatChip: (text: string) => {
+        show(text);
+        document.body.dataset.chip = document.getElementById('beat-chip')!.className;
+      },
+    });
     scheduleBeatAnalysis(key, url, ++beatMapToken, { name: 'Drums', artist: 'Ada' });
   };
   const stored = page.waitForResponse(
     response => response.request().method() === 'POST' && response.url().endsWith('/api/beatmap/cache'),
   );
-  const chip = page.locator('#beat-chip.show').waitFor({ state: 'attached' });
   await page.evaluate(start, { key, url });
-  await chip;
   await expect(page.locator('#toast')).toContainText('节奏分析完成: ');
+  await expect(page.locator('body')).toHaveAttribute('data-chip', /show/);
   await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);
   expect(await (await stored).json()).toMatchObject({ ok: true });
   expect((await stored).request().postDataJSON()).toMatchObject({ key, mode: 'mr', title: 'Drums', map: { v: 1 } });
@@ -303,7 +309,7 @@ test('while a song plays, the next two get their maps', async ({ page }) => {
   );
   await page.evaluate(() => playQueueAt(0, { manual: true }));
   await expect.poll(() => kept).toEqual(['song:1', 'song:3']);
-  expect(await page.evaluate(() => Object.keys(beatMapCache))).toEqual(['song:1', 'song:2', 'song:3']);
+  expect(await page.evaluate(() => Object.keys(beatMapCache).sort())).toEqual(['song:1', 'song:2', 'song:3']);
 
   // What comes next may change at any time.
   await page.evaluate(() => void playQueue.splice(1, 2));

@@ -300,18 +300,18 @@ test('an estimated depth of one grey lies flat, whatever the grey', async ({ pag
 
 test('album backgrounds take turns, and the loading form settles', async ({ page }) => {
   await openPlayer(page);
-  const layers = () =>
-    page.evaluate(() =>
-      ['album-bg', 'album-bg-next'].map(id => {
+  // The outgoing picture is taken away soon after.
+  const layers = (next = '') =>
+    page.evaluate(next => {
+      if (next) setAlbumBackground(next);
+      return ['album-bg', 'album-bg-next'].map(id => {
         const layer = document.getElementById(id)!;
         return `${layer.style.backgroundImage} ${layer.classList.contains('visible')}`;
-      }),
-    );
-  await page.evaluate(() => setAlbumBackground('blob:a'));
-  expect(await layers()).toEqual([' false', 'url("blob:a") true']);
-  await page.evaluate(() => setAlbumBackground('blob:b'));
-  expect(await layers()).toEqual(['url("blob:b") true', 'url("blob:a") false']);
-  await expect.poll(layers).toEqual(['url("blob:b") true', ' false']);
+      });
+    }, next);
+  expect(await layers('blob:a')).toEqual([' false', 'url("blob:a") true']);
+  expect(await layers('blob:b')).toEqual(['url("blob:b") true', 'url("blob:a") false']);
+  await expect.poll(() => layers()).toEqual(['url("blob:b") true', ' false']);
 
   const level = () => page.evaluate(() => Math.round(uniforms.uLoading.value * 100) / 100);
   await page.evaluate(() => showLoading());

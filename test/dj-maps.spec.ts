@@ -69,9 +69,12 @@ test('a long podcast plays on the map of its opening until the backend has the w
 test('a short podcast is analysed here, and one that has been left changes nothing', async ({ page }) => {
   await openSilentPlayer(page);
   const fetched: string[] = [];
+  let leave = () => {};
+  const left = new Promise<void>(resolve => (leave = resolve));
   await page.route('**/api/{audio,podcast}**', async route => {
     fetched.push(route.request().url().split('/api/')[1]);
     if (fetched.at(-1)!.startsWith('podcast')) return; // it never answers
+    if (fetched.at(-1)!.endsWith('1')) await left;
     await route.fulfill({ body: Buffer.from(toneFile(20, { pitch: 60 })) });
   });
   const start = (id: number, seconds: number) =>
@@ -86,6 +89,7 @@ test('a short podcast is analysed here, and one that has been left changes nothi
   await expect(page.locator('#beat-chip')).toHaveText(/DJ 离线锁拍…|DJ 解码音频…|DJ kick scan/);
   await start(3, 3301);
   await expect(page.locator('#beat-chip')).toHaveText('DJ 长播客后端锁拍...');
+  leave();
   await start(2, 3300);
   await expect(page.locator('#toast')).toContainText('DJ 离线锁拍完成: ');
   const known = await page.evaluate(() => [
@@ -110,10 +114,14 @@ test('a local file is analysed as its listener chooses, and asks no second time'
   await open(url);
   await expect(page.locator('#local-beat-title')).toHaveText('Drums');
   await page.locator('#local-beat-tab-dj').click();
-  await page.locator('#local-beat-start-btn').click();
-  await expect(status).toHaveClass(/warn/);
-  await expect(page.locator('#local-beat-later-btn')).toBeHidden();
-  await page.evaluate(() => cancelLocalBeatAnalysis());
+  const whileAnalysing = await page.evaluate(() => {
+    document.getElementById('local-beat-start-btn')!.click();
+    const { className } = document.getElementById('local-beat-status')!;
+    const mayWait = document.getElementById('local-beat-later-btn')!.checkVisibility();
+    cancelLocalBeatAnalysis();
+    return [className, mayWait];
+  });
+  expect(whileAnalysing).toEqual([expect.stringContaining('warn'), false]);
   await expect(status).toHaveText('已取消分析');
   expect(await page.evaluate(() => [djMode.active, localBeatAnalysis.active])).toEqual([false, false]);
 

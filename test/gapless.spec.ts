@@ -12,6 +12,7 @@ async function playAlbum(page: Page, first: Uint8Array, secondsLeft: number) {
     await playQueueAt(0, { manual: true });
     await until(() => albumGaplessState.preload);
     audio!.currentTime = audio!.duration - secondsLeft;
+    audio!.playbackRate = 0.1; // it waits for the test
   }, secondsLeft);
   return asked;
 }
@@ -60,6 +61,7 @@ test('silence at the end of a track is skipped, silence of a pause is not', asyn
   await playAlbum(page, toneFile(14, { silentSeconds: 4 }), 7);
   const mix = await page.evaluate(async () => {
     const outgoing = audio!;
+    outgoing.playbackRate = 1;
     const preload = albumGaplessState.preload!;
     const started = new Promise<number>(resolve => {
       let value = false;
@@ -84,6 +86,7 @@ test('a queue edit in the middle of the mix gives the playing track its volume b
   await playAlbum(page, toneFile(14, { silentSeconds: 4 }), 4.5);
   await page.evaluate(async () => {
     const { media } = albumGaplessState.preload!;
+    audio!.playbackRate = 1;
     await until(() => albumGaplessState.preload?.mixStarted && media.volume > 0.5);
     playQueue.splice(1, 1, { id: 3, name: 'Another', artist: 'Bo' });
     Object.assign(window, { media });

@@ -296,6 +296,7 @@ test('leads new listeners to the sign-in, and tells of a newer version', async (
       externalUrl: 'https://example.org/drive',
     },
   });
+  await page.clock.pauseAt(Date.now() + 60_000);
   const invite = async () => {
     await page.evaluate(() => {
       loginGuideShown = false;

@@ -88,6 +88,7 @@ test('a cable drawn to a mirror makes it play along', async ({ page }) => {
   await expect.poll(() => page.evaluate(() => audio?.currentTime)).toBeGreaterThan(0);
   await page.waitForSelector('#local-beat-modal.show');
   await page.evaluate(() => {
+    audio!.playbackRate = 0.1; // else a slow test would meet its end
     closeAnimatedModal(document.getElementById('local-beat-modal'));
     openAudioOutputWorkflowPanel();
   });
@@ -218,8 +219,11 @@ test('the import panel stays while a picker is open, and closes soon after it wa
   await panel.getByText('多曲文件夹').click();
   await picker;
   expect(await page.evaluate(() => isUploadImportActive())).toBe(true);
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
-  await expect(panel).toHaveClass(/show/);
+  const staysAtFirst = await page.evaluate(() => {
+    window.dispatchEvent(new Event('focus'));
+    return isUploadPanelOpen();
+  });
+  expect(staysAtFirst).toBe(true);
   await expect(panel).not.toHaveClass(/show/);
   expect(await page.evaluate(() => isUploadImportActive())).toBe(false);
 });

@@ -44,8 +44,14 @@ test('while the user drags, the preview follows and the sound rests; then it goe
   expect(dragged.preview).toBeCloseTo(12, 0);
 
   await page.mouse.move(...(await pointAt(page, 0.75)));
+  // It's held until the element has arrived.
+  const held = await page.evaluateHandle(() => {
+    const held: (number | null)[] = [];
+    window.addEventListener('pointerup', () => held.push(getProgressDragPreviewSeconds()), { once: true });
+    return held;
+  });
   await page.mouse.up();
-  expect((await state(page)).preview).toBeGreaterThan(14.5);
+  expect((await held.jsonValue())[0]).toBeGreaterThan(14.5);
   await expect.poll(() => state(page)).toMatchObject({ paused: false, gain: 1, preview: null });
   const arrived = await page.evaluate(() => [audio!.currentTime, playing, document.querySelector('.is-dragging')]);
   expect(arrived[0]).toBeGreaterThan(14.5);

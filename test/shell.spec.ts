@@ -3,11 +3,21 @@ import { openPlayer } from './player';
 
 const bodyHas = (page: Page, name: string) => page.evaluate(name => document.body.classList.contains(name), name);
 
-test('the splash gets ready, leaves by itself and hands over to the home screen', async ({ page }) => {
+// Nothing moves on until the test lets time pass.
+async function openSplash(page: Page) {
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
   await openPlayer(page, { at: 'splash' });
+}
+
+test('the splash gets ready, leaves by itself and hands over to the home screen', async ({ page }) => {
+  await openSplash(page);
   expect(await bodyHas(page, 'splash-active')).toBe(true);
   const splash = page.locator('#splash');
+  await page.clock.runFor(1000);
+  await expect(splash).toHaveClass('ready');
   await expect(splash).toHaveAttribute('aria-label', '点击进入沃澜声');
+  await page.clock.runFor(2000);
   await expect(splash).toBeHidden();
   expect(await page.evaluate(() => [document.body.className.includes('splash'), splashAnimating])).toEqual([
     false,
@@ -16,8 +26,7 @@ test('the splash gets ready, leaves by itself and hands over to the home screen'
 });
 
 test('a key enters before the splash is ready, and a second one changes nothing', async ({ page }) => {
-  await page.clock.install();
-  await openPlayer(page, { at: 'splash' });
+  await openSplash(page);
   await page.keyboard.press('Space');
   expect(await bodyHas(page, 'splash-revealing')).toBe(true);
   await page.evaluate(() => {
@@ -99,7 +108,7 @@ test('an offline start works after one visit, and starts leave one copy of each 
 
   await context.setOffline(true);
   await page.goto('/app/');
-  await expect(page.locator('#splash')).toHaveClass(/ready/);
+  await expect(page.locator('#splash')).toHaveClass(/hide/);
   // A frame whose page can't come must not show the player in its place.
   const isPlayer = await page.evaluate(async () => {
     const frame = document.createElement('iframe');

@@ -43,12 +43,11 @@ async function giveLyrics(page: Page, { lines = 40, translated = 'all', settings
 function showLineAt(page: Page, seconds: number) {
   return page.evaluate(async time => {
     audio!.currentTime = time;
-    for (let i = 0; i < 600; i++) {
+    await until(() => {
       tickLyricsParticles();
       updateStageLyrics3D(1 / 60);
-      await new Promise(done => setTimeout(done, 4));
-      if (stageLyricProgressSeekVisualReady(time)) break;
-    }
+      return stageLyricProgressSeekVisualReady(time);
+    });
     const { currentIdx: index, currentText: text, transitionLineStep: step, current, outgoing } = stageLyrics;
     return { index, text, step, mesh: current?.id, leaving: outgoing.length };
   }, seconds);

@@ -26,5 +26,8 @@ export async function openQueue(
     return fulfillSound(route, tone);
   });
   await openPlayer(page, { ...options, storage });
-  await page.evaluate(queue => void (playQueue = JSON.parse(queue)), JSON.stringify(queue));
+  await page.evaluate(queue => {
+    playQueue = JSON.parse(queue);
+    Object.assign(window, { removeNoticeCard() {} }); // a slow test reads them later
+  }, JSON.stringify(queue));
 }

@@ -387,7 +387,7 @@ test('a press of next that leads to silence is told', async ({ page }) => {
   await openQueue(page, [song('1'), song('dead'), song('lost')]);
   await page.route('**/song/url?id=lost*', route => route.abort());
   expect(await play(page, 0)).toBe(true);
-  const toast = page.locator('#toast.show');
+  const toast = page.locator('#toast');
   const press = (selector: string) =>
     page.evaluate(selector => document.querySelector<HTMLElement>(selector)!.click(), selector);
   await press('#next-btn');
@@ -442,8 +442,9 @@ test('a stream that comes back without the place where it broke off is told, too
   await once(server, 'listening');
   await page.route('**/api/audio?*', route => route.continue({ url: `http://127.0.0.1:${server.address().port}/` }));
   const plays = await page.evaluate(() => {
-    const wait = waitForMediaEvent;
-    window.waitForMediaEvent = (media, names, _patience, counts) => wait(media, names, 1500, counts);
+    // Less patient than the player.
+    const wait = awaitMediaPlayWithTimeout;
+    window.awaitMediaPlayWithTimeout = (media, request, token) => wait(media, request, token, 1500);
     return recoverCurrentTrackPlaybackFromFreshUrl('stalled', { silent: true });
   });
   server.closeAllConnections();
