@@ -227,9 +227,10 @@ function sourceFallbackProviderAttemptKey(song: Song, provider: ServiceKey): str
 // ---- Other services ----
 
 function sourceFallbackProviderReady(provider: ServiceKey): boolean {
-  const status = platformStatus(provider);
-  if (!SOURCE_FALLBACK_DIRECT_PROVIDERS.includes(provider) || !status?.loggedIn) return false;
-  return provider === 'netease' || status.playbackKeyReady === true;
+  const key = normalizeAccountProviderKey(provider);
+  const status = platformStatus(key);
+  if (!SOURCE_FALLBACK_DIRECT_PROVIDERS.includes(key) || !status?.loggedIn) return false;
+  return key === 'netease' || status.playbackKeyReady === true;
 }
 
 /** The services that may take the song over, in the user's order. */
