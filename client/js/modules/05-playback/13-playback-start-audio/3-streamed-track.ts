@@ -123,7 +123,8 @@ function tellServedQuality(
   if (opts.startupAutoplay) return;
   if (downgraded && provider !== 'qq') {
     const wanted = playbackQualityLabel(requested, provider);
-    showSourceFallbackNotice(`${SERVICE_NAMES[provider].menu}音质自动降级`, `请求 ${wanted}，实际播放 ${served}。`);
+    const service = SERVICE_NAMES[provider === 'spotify' ? 'netease' : provider].menu; // Spotify has no levels of its own
+    showSourceFallbackNotice(`${service}音质自动降级`, `请求 ${wanted}，实际播放 ${served}。`);
   } else if (opts.qualitySwitch) {
     showSourceFallbackNotice('音质已切换', `实际播放: ${served}。`);
   }
