@@ -59,6 +59,8 @@ const STARTUP_HOME_SONGS_WAIT_MS = 1800;
 const STARTUP_HOME_SONGS_CHECK_MS = 360;
 const STARTUP_HOME_SONGS_RETRY_MS = 420;
 
+// Another tab has stored its queue since this one last did.
+var lastPlaybackIsAnothers = false;
 // The listener's newest choice when start-up autoplay began its job.
 var startupAutoplayQueueChoice = 0;
 
@@ -115,12 +117,14 @@ function saveLastPlaybackSnapshot(force?: boolean, label = ''): void {
       .map(playbackRestoreSongSnapshot)
       .filter(({ id, mid, localKey, name }) => id || mid || localKey || name),
   };
-  if (saveStoredJson(LAST_PLAYBACK_STORE_KEY, snapshot)) lastPlaybackSnapshotSavedAt = now;
+  if (!saveStoredJson(LAST_PLAYBACK_STORE_KEY, snapshot)) return;
+  lastPlaybackSnapshotSavedAt = now;
+  lastPlaybackIsAnothers = false;
 }
 
 /** It belongs to the tab that played last: one that is silent leaves the queue of another alone. */
 function ownsLastPlaybackSnapshot(): boolean {
-  return isMediaPlaying(audio) || !isStoredElsewhere(LAST_PLAYBACK_STORE_KEY);
+  return isMediaPlaying(audio) || !lastPlaybackIsAnothers;
 }
 
 /**
@@ -463,3 +467,8 @@ function restoreHomeAfterStartupAutoplayFallback(): void {
   showRestoredPlaybackControls('restore');
   updateEmptyHomeVisibility({ forceLoad: true });
 }
+
+// Not with `whenStoredElsewhere`: two tabs' queues aren't put together.
+window.addEventListener('storage', ({ key, newValue }) => {
+  if (key === LAST_PLAYBACK_STORE_KEY) lastPlaybackIsAnothers = newValue !== null;
+});
