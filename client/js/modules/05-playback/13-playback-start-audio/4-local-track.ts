@@ -2,6 +2,7 @@
 // read.
 
 const NAMED_FILES = 3;
+const LOST_FILE_TEXT = '本地文件已失效，请重新导入后继续';
 
 /** Each is named once, however often the queue comes round to it. */
 var namedUnreadableFiles = new WeakSet<Song>();
@@ -17,12 +18,13 @@ async function playLocalQueueSong(
   opts: PlayQueueOptions = {},
   restoredAt = 0,
 ): Promise<boolean> {
-  if (!song) return false;
-  const start: PlaybackInvocation = { song, idx, token };
-  if (!song.localUrl) {
+  if (!song?.localUrl) {
     forcePlaybackControlsInteractive();
-    return passUnreadableFile(start, opts);
+    if (song) return passUnreadableFile({ song, idx, token }, opts);
+    showToast(LOST_FILE_TEXT);
+    return false;
   }
+  const start: PlaybackInvocation = { song, idx, token };
   const { localUrl } = song;
   const isCurrentFile = () => token === trackSwitchToken && currentLocalSong?.localKey === song.localKey;
   currentLocalSong = playQueue[idx] = song;
@@ -118,7 +120,7 @@ async function passUnreadableFile(start: PlaybackInvocation, opts: PlayQueueOpti
   }
   if (opts.startupAutoplay) return false;
   tellPlayFailure(opts, () => {
-    showToast(start.song.localUrl ? '播放启动失败，请重新选择本地音乐' : '本地文件已失效，请重新导入后继续');
+    showToast(start.song.localUrl ? '播放启动失败，请重新选择本地音乐' : LOST_FILE_TEXT);
     nameUnreadableFiles('无法读取本地文件', unreadable);
   });
   return false;
