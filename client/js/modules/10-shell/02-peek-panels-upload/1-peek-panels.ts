@@ -388,8 +388,9 @@ function handlePeekPointerMove(e: MouseEvent): void {
   if (immersiveMode) {
     updateControlsAutoHideFromPointer(x, y);
   } else {
-    // In narrow windows, the DIY button stands where search would cover it.
-    if (!(e.target as Element | null)?.closest?.('#fullscreen-diy-zone')) updateSearchPeek(x, y);
+    // In narrow windows, the DIY button stands where search would come and cover it.
+    const isAtDiyButton = !!(e.target as Element | null)?.closest?.('#fullscreen-diy-zone');
+    if (!isAtDiyButton || $searchArea.classList.contains('peek')) updateSearchPeek(x, y);
     atConsole = updateFxPeek(x, y);
   }
   const atPlaylist = updatePlaylistPeek(e);
