@@ -132,17 +132,16 @@ test.describe('the last playback', () => {
   test('is stored on when the clock has been set back', async ({ page }) => {
     await openPlayer(page);
     const labels = await page.evaluate(() => {
-      const [date, start] = [Date.now(), performance.now()];
+      const date = Date.now();
       playQueue = [{ id: '1', name: 'Song' }];
       currentIdx = 0;
-      return [0, 1000, 3000].map(passed => {
-        performance.now = () => start + passed;
-        saveLastPlaybackSnapshot(false, `after ${passed}`);
-        Date.now = () => date - 3_600_000;
+      return [0, 1000, -3_600_000, -3_599_000, -3_597_000].map(passed => {
+        Date.now = () => date + passed;
+        saveLastPlaybackSnapshot(false, `${passed}`);
         return readLastPlaybackSnapshot()!.reason;
       });
     });
-    expect(labels).toEqual(['after 0', 'after 0', 'after 3000']);
+    expect(labels).toEqual(['0', '0', '-3600000', '-3600000', '-3597000']);
   });
 
   test('that is broken restores nothing', async ({ page }) => {

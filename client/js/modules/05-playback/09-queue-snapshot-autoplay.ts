@@ -95,8 +95,7 @@ function playbackRestoreSongSnapshot(song: Song): Song {
 
 /** Unless forced, at most every few seconds. Sets `lastPlaybackSnapshotSavedAt`. */
 function saveLastPlaybackSnapshot(force?: boolean, label = ''): void {
-  const now = steadyTime();
-  if (!force && now - lastPlaybackSnapshotSavedAt < SNAPSHOT_SAVE_GAP_MS) return;
+  if (!force && timeSince(lastPlaybackSnapshotSavedAt) < SNAPSHOT_SAVE_GAP_MS) return;
   const song = currentCoverSong();
   if (!song || !ownsLastPlaybackSnapshot()) return;
   const key = queueItemKey(song);
@@ -118,7 +117,7 @@ function saveLastPlaybackSnapshot(force?: boolean, label = ''): void {
       .filter(({ id, mid, localKey, name }) => id || mid || localKey || name),
   };
   if (!saveStoredJson(LAST_PLAYBACK_STORE_KEY, snapshot)) return;
-  lastPlaybackSnapshotSavedAt = now;
+  lastPlaybackSnapshotSavedAt = snapshot.savedAt;
   lastPlaybackIsAnothers = false;
 }
 

@@ -22,12 +22,10 @@ function layoutInteger(value: unknown, fallback: unknown, min: number, max: numb
   return Math.round(layoutNumber(value, fallback, min, max));
 }
 
-/**
- * For gaps of time: as `Date.now()`, but it goes on when the system's clock is set back. The page's own clock may stand
- * still while the machine sleeps.
- */
-function steadyTime(): number {
-  return Math.max(Date.now(), performance.timeOrigin + performance.now());
+/** Milliseconds since a time of `Date.now()`. One that is still to come dates from before the clock was set back. */
+function timeSince(time: number): number {
+  const gap = Date.now() - time;
+  return gap < 0 ? Infinity : gap;
 }
 
 /** The share of the way to a target that one frame of `dt` seconds covers, with the time constant `seconds`. */

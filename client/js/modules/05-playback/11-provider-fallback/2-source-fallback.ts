@@ -61,7 +61,7 @@ function ensureSourceFallbackRecovery(
   const carried = sourceFallbackRecoveryFromOptions(opts);
   if (carried) return sourceFallbackRecoveryIdentityActive(carried) ? carried : null;
   cancelSourceFallbackRecovery('new-recovery');
-  const startedAt = steadyTime();
+  const startedAt = Date.now();
   activeSourceFallbackRecovery = {
     id: `source-fallback-${startedAt}-${++sourceFallbackRecoverySerial}`,
     startedAt,
@@ -119,7 +119,7 @@ function sourceFallbackRecoveryIdentityActive(recovery?: SourceFallbackRecovery 
 
 function sourceFallbackRecoveryRemainingMs(recovery?: SourceFallbackRecovery | null): number {
   return recovery && sourceFallbackRecoveryIdentityActive(recovery)
-    ? Math.max(0, recovery.deadlineAt - steadyTime())
+    ? clampRange(recovery.deadlineAt - Date.now(), 0, SOURCE_FALLBACK_RECOVERY_TIMEOUT_MS)
     : 0;
 }
 
@@ -481,7 +481,7 @@ function settleSourceFallbackTerminal(
   if (recovery) {
     if (!sourceFallbackRecoveryIdentityActive(recovery)) return false;
     recovery.terminal = true;
-    recovery.terminalAt = steadyTime();
+    recovery.terminalAt = Date.now();
     activeSourceFallbackRecovery = null;
   }
   playToggleBusy = false;
@@ -555,7 +555,7 @@ function handlePlaybackUnavailable(song: Song, data?: SongUrlReply | null): void
 function markQueueItemPlaybackFailed(idx: number, recovery?: SourceFallbackRecovery | null): void {
   const song = playQueue[idx];
   if (!song) return;
-  song._lastPlaybackFailAt = steadyTime();
+  song._lastPlaybackFailAt = Date.now();
   song._lastPlaybackFailRecoveryId = recovery?.id ?? '';
 }
 
@@ -564,7 +564,7 @@ function isQueueItemRecentlyPlaybackFailed(idx: number): boolean {
 }
 
 function hasRecentPlaybackFailure(song?: Song | null, recovery?: SourceFallbackRecovery | null): boolean {
-  if (!song?._lastPlaybackFailAt || steadyTime() - song._lastPlaybackFailAt >= RECENT_PLAYBACK_FAILURE_MS) return false;
+  if (!song?._lastPlaybackFailAt || timeSince(song._lastPlaybackFailAt) >= RECENT_PLAYBACK_FAILURE_MS) return false;
   return !recovery || song._lastPlaybackFailRecoveryId === recovery.id;
 }
 

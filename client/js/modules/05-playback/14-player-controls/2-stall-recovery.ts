@@ -45,7 +45,7 @@ function updatePlaybackResumePauseMarker(reason: PlaybackStateReason): void {
   const song = playQueue[currentIdx];
   const address = mediaSourceAddress(audio);
   if ((reason === 'pause' || reason === 'manual-pause') && song && audio && address && !audio.ended) {
-    record.pausedAt = steadyTime();
+    record.pausedAt = Date.now();
     record.pausedSongKey = queueItemKey(song);
     record.pausedSrc = address;
     record.pausedPosition = audio.currentTime || 0;
@@ -71,7 +71,7 @@ function playbackResumePausedLongEnough(song?: Song | null): boolean {
   if (pausedSongKey && key && pausedSongKey !== key) return false;
   if (pausedSrc && address && pausedSrc !== address) return false;
   const limit = PLAYBACK_RESUME_LONG_PAUSE_PROVIDER_MS[songProviderKey(song)] ?? PLAYBACK_RESUME_LONG_PAUSE_MS;
-  return steadyTime() - pausedAt >= Math.max(MIN_LONG_PAUSE_MS, limit);
+  return timeSince(pausedAt) >= Math.max(MIN_LONG_PAUSE_MS, limit);
 }
 
 // ---- Fresh address ----

@@ -154,16 +154,16 @@ function postTamskethJson(path: string, body: unknown): Promise<any> {
 async function tamskethAutoMixAudioDescriptor(song: Song): Promise<AutoMixAudioDescriptor | null> {
   const key = tamskethSongKey(song);
   const known = tamskethAudioDescriptorCache[key];
-  if (known?.expiresAt > steadyTime()) return known;
+  if (known?.expiresAt > Date.now()) return known;
   const url = await fetchBeatPrefetchAudioUrl(song);
   if (!url) return null;
   const descriptor = {
     proxyUrl: url,
     playbackData: { url, source: songProviderKey(song), level: '' },
-    expiresAt: steadyTime() + TAMSKETH_ADDRESS_LIFE_MS,
+    expiresAt: Date.now() + TAMSKETH_ADDRESS_LIFE_MS,
   };
   for (const [old, { expiresAt }] of Object.entries(tamskethAudioDescriptorCache)) {
-    if (expiresAt <= steadyTime()) delete tamskethAudioDescriptorCache[old];
+    if (expiresAt <= Date.now()) delete tamskethAudioDescriptorCache[old];
   }
   if (key) tamskethAudioDescriptorCache[key] = descriptor;
   return descriptor;

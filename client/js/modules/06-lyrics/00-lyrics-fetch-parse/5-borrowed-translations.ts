@@ -15,7 +15,7 @@ function shouldFetchNeteaseLyricTranslationFallback(song: Song, result: LyricPar
   if (!result.usableLyric || result.translationLines.length || !(song.name || song.title)?.trim()) return false;
   if (isLocalSong(song) || isPodcastSong(song) || songProviderKey(song) === 'netease') return false;
   const failedAt = lyricTranslationFallbackMissCache.get(lyricTranslationFallbackKey(song)) ?? -Infinity;
-  return steadyTime() - failedAt >= LYRIC_TRANSLATION_RETRY_MS;
+  return timeSince(failedAt) >= LYRIC_TRANSLATION_RETRY_MS;
 }
 
 function scheduleNeteaseLyricTranslationFallback(song: Song, token: number, result: LyricParseResult): void {
@@ -50,7 +50,7 @@ async function fetchNeteaseLyricTranslationFallback(song: Song, token: number, k
   } catch (error) {
     console.warn('[LyricTranslationFallback]', error);
   }
-  setInBoundedMap(lyricTranslationFallbackMissCache, key, steadyTime(), LYRIC_TRANSLATIONS_KEPT);
+  setInBoundedMap(lyricTranslationFallbackMissCache, key, Date.now(), LYRIC_TRANSLATIONS_KEPT);
   return false;
 }
 

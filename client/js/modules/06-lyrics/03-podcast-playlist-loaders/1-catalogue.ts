@@ -99,7 +99,7 @@ async function refreshUserPlaylists(force = false): Promise<void> {
   const running = playlistCatalogSyncState;
   const isCovered = running.loading && signedIn.every(provider => running.providers[provider]?.enabled);
   const sharedFor = force ? CATALOG_SHARED_SYNC_MS.forced : CATALOG_SHARED_SYNC_MS.idle;
-  if (isCovered && steadyTime() - running.startedAt! < sharedFor) {
+  if (isCovered && timeSince(running.startedAt!) < sharedFor) {
     if (userPlaylists.length) renderCatalogPlaylists();
     return;
   }
@@ -149,7 +149,7 @@ function beginPlaylistCatalogSync(force: boolean): PlaylistCatalogSyncState {
     timer: 0,
     providers,
     error: '',
-    startedAt: steadyTime(),
+    startedAt: Date.now(),
   };
   return playlistCatalogSyncState;
 }

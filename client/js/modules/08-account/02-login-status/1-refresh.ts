@@ -139,8 +139,8 @@ function refreshSpotifyLoginStatus(): Promise<ProviderLoginStatus> {
 
 /** Has the backend check the QQ membership anew, though not at every call. */
 async function refreshQQVipStatusNow(label = 'manual'): Promise<ProviderLoginStatus> {
-  if (steadyTime() - qqLoginStatusLastForcedAt < QQ_FORCED_CHECK_GAP_MS) return qqLoginStatus;
-  qqLoginStatusLastForcedAt = steadyTime();
+  if (timeSince(qqLoginStatusLastForcedAt) < QQ_FORCED_CHECK_GAP_MS) return qqLoginStatus;
+  qqLoginStatusLastForcedAt = Date.now();
   return refreshQQLoginStatus({ forceVip: true, reason: label });
 }
 
