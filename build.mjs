@@ -152,20 +152,21 @@ const buildStyles = () =>
 
 // The page in the workshop preset's frame: a plain script that feeds the wallpaper, and the wallpaper itself.
 const buildWorkshop = async () => {
-  const bridge = [
-    'js/modules/00-state/04-fx-defaults/2-numbers-and-colours.ts',
-    'sonic-workshop-preset/1-messages.ts',
-    'sonic-workshop-preset/2-colours.ts',
-    'workshop/vorlane-bridge.ts',
-  ];
-  const scripts = await Promise.all(bridge.map(path => toScript(join(client, path))));
-  await write(join(dist, 'workshop/vorlane-bridge.js'), scripts.join('\n'));
+  const toScripts = async paths =>
+    (await Promise.all(paths.map(path => toScript(join(client, `${path}.ts`))))).join('\n');
+  const shared = ['js/modules/00-state/04-fx-defaults/2-numbers-and-colours', 'sonic-workshop-preset/1-messages'];
+  await write(
+    join(dist, 'workshop/vorlane-bridge.js'),
+    await toScripts([...shared, 'sonic-workshop-preset/2-colours', 'workshop/vorlane-bridge']),
+  );
   for (const file of ['workshop/vorlane-bridge.html', 'workshop/project.json', 'workshop/preview.gif']) {
     await cp(join(client, file), join(dist, file));
   }
   await bundle({
     entryPoints: { wallpaper: join(client, 'workshop/wallpaper/main.ts') },
     format: 'esm',
+    // What it shares with the player has no exports, so it stands before the bundle.
+    banner: { js: await toScripts([...shared, 'sonic-halmerisk-preset/2-shader-toolbox']) },
     outdir: join(dist, 'workshop'),
   });
 };

@@ -20,6 +20,7 @@ const exceptions = {
     getPlaybackQualityForSong isSearchPeekRevealPending myPodcastItems playbackRestrictionMessage scheduledBeatFlag
     setHomeArt splashGlProgram storeWallpaperEnginePreparedCaptureStream storeWallpaperEnginePreparedGlassCaptureStream
     uploadFilePickerFocusArmed VisualPresetModule wallpaperEngineGlassCaptureRetryAttempt`),
+  'the workshop wallpaper uses them': ['WORKSHOP_NO_SONG'],
   'they add to what the browser declares': ['MediaTrackConstraintSet', 'Window'],
 };
 

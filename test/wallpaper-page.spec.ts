@@ -1,6 +1,14 @@
+import { readFileSync } from 'node:fs';
+import { runInThisContext } from 'node:vm';
 import { expect, test, type Page } from '@playwright/test';
+import { transformSync } from 'esbuild';
 import { AudioAnalyzer } from '../client/workshop/wallpaper/analyser';
 import { buildCustomTheme, ThemeCycle, terrainThemes } from '../client/workshop/wallpaper/themes';
+
+// What the wallpaper shares with the player, it finds by global names.
+for (const shared of ['js/modules/00-state/04-fx-defaults/2-numbers-and-colours', 'sonic-workshop-preset/1-messages']) {
+  runInThisContext(transformSync(readFileSync(`client/${shared}.ts`, 'utf8'), { loader: 'ts' }).code);
+}
 
 const spectrum = (level: (bin: number) => number) => Array.from({ length: 512 }, (_, bin) => level(bin));
 

@@ -1,5 +1,5 @@
 // What the player tells the workshop wallpaper, which runs in a frame of its own. The frame's page is built with this
-// file and the next as well, so they use nothing of the player.
+// file and the next as well, so they use nothing of the player but `2-numbers-and-colours`.
 
 /** 512 levels 0..1, the lowest frequency first. */
 type WorkshopAudioFrame = number[];
@@ -19,6 +19,18 @@ interface WorkshopMediaState {
   position: number;
   duration: number;
 }
+
+/** Without a song. */
+const WORKSHOP_NO_SONG: WorkshopMediaState = {
+  title: '',
+  artist: '',
+  thumbnail: '',
+  primaryColor: '',
+  textColor: '',
+  isPlaying: false,
+  position: 0,
+  duration: 0,
+};
 
 /** The eight colours of a theme, from the ground up. */
 const WORKSHOP_THEME_COLOR_KEYS = [

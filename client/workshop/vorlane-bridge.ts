@@ -18,14 +18,7 @@ var wallpaperMediaIntegration = { PLAYBACK_PLAYING: 0, PLAYBACK_PAUSED: 1 };
 
 /** What's playing. The wallpaper adds to the callbacks and removes from them itself. */
 var __mediaState: WorkshopMediaState & { _callbacks: Listener<WorkshopMediaState>[] } = {
-  title: '',
-  artist: '',
-  thumbnail: '',
-  primaryColor: '',
-  textColor: '',
-  isPlaying: false,
-  position: 0,
-  duration: 0,
+  ...WORKSHOP_NO_SONG,
   _callbacks: [],
 };
 

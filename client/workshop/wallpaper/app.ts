@@ -45,16 +45,7 @@ export class WallpaperApp {
   private cycle = new ThemeCycle();
 
   private card: PlayerCard | null = null;
-  private media: WorkshopMediaState = {
-    title: '',
-    artist: '',
-    thumbnail: '',
-    primaryColor: '',
-    textColor: '',
-    isPlaying: false,
-    position: 0,
-    duration: 0,
-  };
+  private media = WORKSHOP_NO_SONG;
   /** When the position was reported, or playing went on from it. */
   private positionAt = 0;
   /** A song has played for a second. */

@@ -16,7 +16,7 @@ import { audioAnalyzer, type TriggerAction } from './analyser';
 import { Meteors } from './meteors';
 import { makeFieldUniforms, PillarField, RIPPLE_COUNT } from './pillars';
 import type { Settings } from './settings';
-import { THEME_COLORS, type TerrainTheme } from './themes';
+import type { TerrainTheme } from './themes';
 
 // Colours are the numbers that a designer wrote.
 ColorManagement.enabled = false;
@@ -80,7 +80,7 @@ export class TerrainScene {
 
   setTheme(theme: TerrainTheme) {
     const { uniforms } = this;
-    for (const key of THEME_COLORS) uniforms[key].value.fromArray(theme[key]);
+    for (const key of WORKSHOP_THEME_COLOR_KEYS) uniforms[key].value.fromArray(theme[key]);
     uniforms.uGlowIntensity.value = theme.uGlowIntensity;
     this.fog.color.copy(uniforms.uBaseColor1.value);
     this.renderer.setClearColor(this.fog.color);

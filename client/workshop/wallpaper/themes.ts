@@ -3,17 +3,6 @@
 /** Red, green and blue, 0..1, as the shaders use them. */
 export type Rgb = [number, number, number];
 
-export const THEME_COLORS = [
-  'uBaseColor1',
-  'uBaseColor2',
-  'uCoolCore',
-  'uCoolEdge',
-  'uWarmCore',
-  'uWarmEdge',
-  'uRippleColor',
-  'uPeakColor',
-] as const;
-
 export interface TerrainTheme {
   name: string;
   id: string;
@@ -44,7 +33,7 @@ function addTheme(
   id: string,
   name: string,
   uGlowIntensity: number,
-  colors: Record<(typeof THEME_COLORS)[number], Rgb>,
+  colors: Record<(typeof WORKSHOP_THEME_COLOR_KEYS)[number], Rgb>,
 ) {
   terrainThemes[id] = { name, id, ...colors, uGlowIntensity };
   themeCycleOrder.push(id);
@@ -156,7 +145,7 @@ export function blendThemes(a: TerrainTheme, b: TerrainTheme, t: number): Terrai
   const amount = Math.min(1, Math.max(0, t));
   const between = (from: number, to: number) => from + (to - from) * amount;
   const blend = { ...(amount < 0.5 ? a : b), uGlowIntensity: between(a.uGlowIntensity, b.uGlowIntensity) };
-  for (const key of THEME_COLORS) {
+  for (const key of WORKSHOP_THEME_COLOR_KEYS) {
     blend[key] = [between(a[key][0], b[key][0]), between(a[key][1], b[key][1]), between(a[key][2], b[key][2])];
   }
   return blend;
@@ -164,11 +153,8 @@ export function blendThemes(a: TerrainTheme, b: TerrainTheme, t: number): Terrai
 
 /** Reads "#rgb" or "#rrggbb"; whatever else comes gives the fallback. */
 export function parseCustomThemeColor(value: unknown, fallback = '#ffffff'): Rgb {
-  let text = String(value || fallback).trim();
-  if (/^#[0-9a-f]{3}$/i.test(text)) text = text.replace(/[0-9a-f]/gi, '$&$&');
-  if (!/^#[0-9a-f]{6}$/i.test(text)) text = fallback;
-  const rgb = parseInt(text.slice(1), 16);
-  return [(rgb >> 16) / 255, ((rgb >> 8) & 255) / 255, (rgb & 255) / 255];
+  const { r, g, b } = hexToRgb(normalizeHexColor(value, fallback));
+  return [r / 255, g / 255, b / 255];
 }
 
 /** The player's theme, whose colours come as text. */
@@ -190,14 +176,8 @@ export function buildCustomTheme(payload?: object | null): TerrainTheme {
 }
 
 /** For style sheets. */
-export function hexColor(rgb: Rgb): string {
-  return `#${rgb
-    .map(part =>
-      Math.round(part * 255)
-        .toString(16)
-        .padStart(2, '0'),
-    )
-    .join('')}`;
+export function hexColor([r, g, b]: Rgb): string {
+  return rgbToHexColor(255 * r, 255 * g, 255 * b);
 }
 
 /** Goes from theme to theme without a pause; where it's left, it goes on later. */
