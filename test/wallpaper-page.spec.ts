@@ -88,7 +88,7 @@ test('themes blend into each other, and colours that cannot be read fall back', 
   });
 });
 
-// Keeps the picture for reading, and notes how many boxes each call draws.
+// Keeps the picture for reading, and notes how many boxes each call draws. Pillars come in rows, with 18 corners each.
 function watchDrawing() {
   const { getContext } = HTMLCanvasElement.prototype;
   HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, options?: object) {
@@ -98,7 +98,7 @@ function watchDrawing() {
   const drawn = ((window as any).drawn = { pillars: 0, sparks: 0 });
   WebGL2RenderingContext.prototype.drawElementsInstanced = function (...call) {
     const [, corners, , , count] = call;
-    if (corners === 18) drawn.pillars = count;
+    if (corners % 18 === 0 && corners > 36) drawn.pillars = (corners / 18) * count;
     else drawn.sparks += count;
     drawElementsInstanced.apply(this, call);
   };

@@ -1,7 +1,7 @@
-// The pillar field: one box, drawn once for each pillar. How high each stands is worked out first, into a small picture
-// with one pixel a pillar; the pillars' corners only look it up.
+// The pillar field: one row of boxes, drawn once for each row. How high each pillar stands is worked out first, into a
+// small picture with one pixel a pillar; the pillars' corners only look it up.
 import {
-  BoxGeometry,
+  BufferAttribute,
   BufferGeometry,
   Color,
   DoubleSide,
@@ -172,27 +172,95 @@ void main() {
 }
 `;
 
-// What a pillar's colours have in common is worked out at its corners; the faces' own patterns for each pixel.
+// A pillar's pixels have little to work out: its colours are made at its corners.
 const PILLAR_VARYINGS = `
-varying vec2 vFace; // 0..1 across each face
+varying vec2 vFace; // -0.5..0.5 across the top
 varying float vHeight; // from the ground (0) to the top (1)
-flat varying float vTop; // 1 on the top face
-flat varying float vDistance; // from the field's centre
-flat varying float vRandom;
-flat varying float vLift; // 0..1
-flat varying float vPeak; // how far the lowest notes lift it
-flat varying vec2 vRipple; // light of ordinary and white ripples
-flat varying vec3 vGlow; // what lifted pillars shine in
+flat varying vec4 vColor; // the top's, or a side's at the ground, and the opacity
+flat varying vec4 vRise; // what a side's colour gains on the way up, and 1 on top
+flat varying vec4 vLight; // what a lit side turns to, and how far; or the sparkle on the top's rim
+flat varying vec3 vEdge; // what the upper edge adds
 `;
+
+// Of a pillar, only its top and the two sides at its nearest edge can be seen. These are their corners, in pillar widths,
+// the nearest edge first: its upper end has the top's colours and its lower end those of both sides.
+const PILLAR_CORNERS = [
+  [0.5, 1, 0.5],
+  [0.5, 0, 0.5],
+  [0.5, 1, -0.5],
+  [-0.5, 1, -0.5],
+  [-0.5, 1, 0.5],
+  [0.5, 0, -0.5],
+  [-0.5, 0, 0.5],
+];
+/** A triangle takes its colours from its last corner. */
+const PILLAR_TRIANGLES = [
+  [2, 3, 0],
+  [3, 4, 0],
+  [0, 2, 1],
+  [2, 5, 1],
+  [0, 4, 1],
+  [4, 6, 1],
+];
 
 const PILLAR_VERTEX_SHADER = `${TOOLBOX}${PILLAR_VARYINGS}
 uniform sampler2D uRelief;
-uniform float uWarmth, uBrightness, uGlowIntensity, uPeakEnabled, uPeakIntensity;
-uniform vec3 uBaseColor2, uCoolCore, uCoolEdge, uWarmCore, uWarmEdge, uRippleColor, uPeakColor;
+uniform float uTime, uPresence, uBrilliance, uAir, uWarmth, uBrightness, uSharpness;
+uniform float uGlowIntensity, uPeakEnabled, uPeakIntensity;
+uniform vec3 uBaseColor1, uBaseColor2, uCoolCore, uCoolEdge, uWarmCore, uWarmEdge, uRippleColor, uPeakColor;
+
+const vec3 WHITE = vec3(1.0);
+
+// What lifted pillars shine in.
+vec3 glowColor(float d, float random, float lift, float peak, vec2 ripple) {
+  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - d / 80.0);
+  vec3 target = mix(mix(uCoolCore, uWarmCore, warm), mix(uCoolEdge, uWarmEdge, warm), fract(11.0 * random));
+  target = mix(target, vec3(0.4, 0.8, 1.0), 0.6 * uBrightness);
+  vec3 glow = mix(uBaseColor2, target, lift) * uGlowIntensity * (1.0 - ramp(40.0, 75.0, d));
+  glow = mix(mix(glow, uRippleColor, 0.85 * ripple.x), WHITE, 0.9 * ripple.y);
+  return mix(glow, uPeakColor, 0.7 * clamp(peak, 0.0, 1.0));
+}
+
+void colorTop(float d, float random, float lift, float peak, vec3 glow) {
+  // Low pillars far out twinkle less.
+  float twinkle = mix(ramp(60.0, 30.0, d), 1.0, ramp(0.01, 0.1, lift));
+  float top = ramp(0.0, 0.4, lift) + clamp(0.4 * peak, 0.0, 1.0);
+  if (fract(31.0 * random) > 0.95 && lift < 0.1) top += 2.0 * uAir * twinkle;
+  vColor.rgb = mix(uBaseColor2, glow, top);
+  vRise = vec4(0.0, 0.0, 0.0, 1.0);
+  vEdge = 0.8 * (top + 0.3) * glow;
+  // The voice flashes, the cymbals sparkle.
+  if (fract(53.0 * random) > 0.985 - 0.05 * ramp(0.5, 1.0, uPresence)) {
+    float flash = (0.5 + 0.5 * sin(8.0 * uTime + 50.0 * random)) * uPresence * (1.0 + 1.5 * uSharpness);
+    vColor.rgb += mix(WHITE, vec3(0.5, 1.0, 1.0), random) * flash * twinkle;
+  }
+  float phase = 0.5 + 0.5 * sin(1.5 * uTime + 30.0 * random);
+  vLight = vec4(phase > 0.7 && fract(89.0 * random) > 0.992 ? 2.0 * uBrilliance * twinkle * phase : 0.0);
+}
+
+void colorSide(float d, float lift, float peak, vec3 glow) {
+  vColor.rgb = uBaseColor1;
+  vRise = vec4((uBaseColor2 - uBaseColor1) * (1.0 - ramp(40.0, 75.0, d)), 0.0);
+  vLight = vec4(mix(glow, uPeakColor, clamp(0.4 * peak, 0.0, 1.0)), lift < 0.02 ? 0.0 : 1.5 * lift);
+  vEdge = mix(glow, uPeakColor, clamp(0.35 * peak, 0.0, 1.0)) * lift;
+}
+
+// The low notes, the ripples and the haze lie over all of a pillar: of its own colours, they leave a share.
+void veil(float d, float peak, vec2 ripple) {
+  float share = 1.0 - clamp(0.15 * peak, 0.0, 1.0);
+  vec3 over = (1.0 - share) * uPeakColor + 0.4 * ripple.x * uRippleColor + 0.7 * ripple.y;
+  float haze = 0.5 * ramp(30.0, 65.0, d);
+  over = mix(over, mix(uBaseColor1, uBaseColor2, 0.4), haze);
+  share *= 1.0 - haze;
+  vColor.rgb = share * vColor.rgb + over;
+  vRise.rgb *= share;
+  vLight.rgb = share * vLight.rgb + (1.0 - vRise.a) * over;
+  vEdge *= share;
+}
 
 void main() {
   // The nearest come first, so that what they hide needn't be coloured.
-  ivec2 cell = ivec2(gl_InstanceID / uGridSize, gl_InstanceID % uGridSize);
+  ivec2 cell = ivec2(gl_InstanceID, gl_VertexID / ${PILLAR_CORNERS.length});
   if (cameraPosition.x > 0.0) cell.x = uGridSize - 1 - cell.x;
   if (cameraPosition.z > 0.0) cell.y = uGridSize - 1 - cell.y;
   vec2 p = ground(cell);
@@ -204,77 +272,45 @@ void main() {
   }
 
   vec4 relief = texelFetch(uRelief, cell, 0);
-  float elevation = relief.x;
-  vFace = uv;
-  vHeight = position.y + 0.5;
-  vTop = normal.y;
-  vDistance = d;
-  vRandom = hash(p);
-  vLift = clamp(elevation / 8.0, 0.0, 1.0);
-  vPeak = pow(relief.w, 0.85) * uPeakEnabled * uPeakIntensity;
-  vRipple = relief.yz;
+  vFace = position.xz;
+  vHeight = position.y;
+  int corner = gl_VertexID % ${PILLAR_CORNERS.length};
+  if (corner < 2) {
+    float random = hash(p);
+    float lift = clamp(relief.x / 8.0, 0.0, 1.0);
+    float peak = pow(relief.w, 0.85) * uPeakEnabled * uPeakIntensity;
+    vec3 glow = glowColor(d, random, lift, peak, relief.yz);
+    vColor.a = 1.0 - ramp(55.0, 78.0, d);
+    if (corner == 0) colorTop(d, random, lift, peak, glow);
+    else colorSide(d, lift, peak, glow);
+    veil(d, peak, relief.yz);
+  }
 
-  float warm = ramp(0.0, 1.0, 1.5 * uWarmth + 0.5 - d / 80.0);
-  vec3 target = mix(mix(uCoolCore, uWarmCore, warm), mix(uCoolEdge, uWarmEdge, warm), fract(11.0 * vRandom));
-  target = mix(target, vec3(0.4, 0.8, 1.0), 0.6 * uBrightness);
-  vGlow = mix(uBaseColor2, target, vLift) * uGlowIntensity * (1.0 - ramp(40.0, 75.0, d));
-  vGlow = mix(vGlow, uRippleColor, 0.85 * vRipple.x);
-  vGlow = mix(vGlow, vec3(1.0), 0.9 * vRipple.y);
-  vGlow = mix(vGlow, uPeakColor, 0.7 * clamp(vPeak, 0.0, 1.0));
-
-  // Of its sides only two can be seen: those turned to the camera.
   vec2 towards = vec2(cameraPosition.x < p.x ? -1.0 : 1.0, cameraPosition.z < p.y ? -1.0 : 1.0);
   // Their feet touch: between rows that lead away from the camera one would look through to the dark.
-  vec2 corner = p + position.xz * towards * mix(1.0 / 0.857, 1.0, vHeight);
-  gl_Position = projectionMatrix * viewMatrix * vec4(corner.x, vHeight * (1.0 + elevation), corner.y, 1.0);
+  vec2 place = p + position.xz * towards * mix(1.0, 0.857, vHeight) * 2.0 * uHalfExtent / float(uGridSize);
+  gl_Position = projectionMatrix * viewMatrix * vec4(place.x, vHeight * (1.0 + relief.x), place.y, 1.0);
 }
 `;
 
 const PILLAR_FRAGMENT_SHADER = `${TOOLBOX}${PILLAR_VARYINGS}
-uniform float uTime, uPresence, uBrilliance, uAir, uSharpness;
-uniform vec3 uBaseColor1, uBaseColor2, uRippleColor, uPeakColor;
-
-const vec3 WHITE = vec3(1.0);
-
-vec3 topColor() {
-  // Low pillars far out twinkle less.
-  float twinkle = mix(ramp(60.0, 30.0, vDistance), 1.0, ramp(0.01, 0.1, vLift));
-  float top = ramp(0.0, 0.4, vLift) + clamp(0.4 * vPeak, 0.0, 1.0);
-  if (fract(31.0 * vRandom) > 0.95 && vLift < 0.1) top += 2.0 * uAir * twinkle;
-  vec3 color = mix(uBaseColor2, vGlow, top);
-
-  vec2 near = vec2(ramp(0.05, 0.01, vFace.x), ramp(0.05, 0.01, vFace.y));
-  near += vec2(ramp(0.95, 0.99, vFace.x), ramp(0.95, 0.99, vFace.y));
-  float rim = min(near.x + near.y, 1.0);
-  color += vGlow * rim * 0.8 * (top + 0.3);
-
-  // The voice flashes, the cymbals sparkle.
-  if (fract(53.0 * vRandom) > 0.985 - 0.05 * ramp(0.5, 1.0, uPresence)) {
-    float flash = (0.5 + 0.5 * sin(8.0 * uTime + 50.0 * vRandom)) * uPresence * (1.0 + 1.5 * uSharpness);
-    color += mix(WHITE, vec3(0.5, 1.0, 1.0), vRandom) * flash * twinkle;
-  }
-  float phase = 0.5 + 0.5 * sin(1.5 * uTime + 30.0 * vRandom);
-  if (rim > 0.6 && phase > 0.7 && fract(89.0 * vRandom) > 0.992) color += 2.0 * uBrilliance * twinkle * phase;
-  return color;
-}
-
-vec3 sideColor() {
-  float below = 1.0 - vHeight;
-  vec3 color = mix(uBaseColor1, uBaseColor2, vHeight * (1.0 - ramp(40.0, 75.0, vDistance)));
-  // The sharper the sound, the closer to the top the light stays.
-  float light = vLift < 0.02 ? 0.0 : vLift * ramp(0.5 / mix(1.0, 3.0, uSharpness), 0.0, below);
-  color = mix(color, mix(vGlow, uPeakColor, clamp(0.4 * vPeak, 0.0, 1.0)), 1.5 * light);
-  return color + mix(vGlow, uPeakColor, clamp(0.35 * vPeak, 0.0, 1.0)) * ramp(0.03, 0.0, below) * vLift;
-}
+uniform float uSharpness;
 
 void main() {
-  vec3 color = vTop > 0.5 ? topColor() : sideColor();
-  color = mix(color, uPeakColor, clamp(0.15 * vPeak, 0.0, 1.0));
-  color += 0.4 * vRipple.x * uRippleColor + 0.7 * vRipple.y;
-  color = mix(color, mix(uBaseColor1, uBaseColor2, 0.4), 0.5 * ramp(30.0, 65.0, vDistance));
+  vec3 color;
+  if (vRise.a > 0.5) {
+    vec2 near = 0.5 - abs(vFace);
+    float rim = min(ramp(0.05, 0.01, near.x) + ramp(0.05, 0.01, near.y), 1.0);
+    color = vColor.rgb + rim * vEdge + (rim > 0.6 ? vLight.rgb : vec3(0.0));
+  } else {
+    float below = 1.0 - vHeight;
+    // The sharper the sound, the closer to the top the light stays.
+    float lit = vLight.a * ramp(0.5 / mix(1.0, 3.0, uSharpness), 0.0, below);
+    color = mix(vColor.rgb + vHeight * vRise.rgb, vLight.rgb, lit) + ramp(0.03, 0.0, below) * vEdge;
+  }
   // Light stands out from its ground, as on film: else a cover of one middling colour gives a flat picture.
-  color = 1.4 * pow(max(color, 0.0), vec3(1.5));
-  gl_FragColor = vec4(color, 1.0 - ramp(55.0, 78.0, vDistance));
+  color = max(color, 0.0);
+  gl_FragColor = vec4(1.4 * color * sqrt(color), vColor.a);
 }
 `;
 
@@ -303,22 +339,25 @@ export class PillarField {
     if (gridSize === this.uniforms.uGridSize.value) return;
     this.uniforms.uGridSize.value = gridSize;
     this.target.setSize(gridSize, gridSize);
-    const width = (0.857 * 2 * HALF_EXTENT) / gridSize;
-    const box = new BoxGeometry(width, 1, width);
-    // Right, top and front: the others are never seen.
-    const corners = Array.from(box.index!.array);
-    const pillars = new InstancedBufferGeometry();
-    pillars.attributes = box.attributes;
-    pillars.setIndex([...corners.slice(0, 6), ...corners.slice(12, 18), ...corners.slice(24, 30)]);
-    pillars.instanceCount = gridSize * gridSize;
     this.mesh.geometry.dispose();
-    this.mesh.geometry = pillars;
+    this.mesh.geometry = buildRow(gridSize);
   }
 
   /** Works out how high the pillars stand, before they're drawn. */
   update(renderer: WebGLRenderer) {
+    const picture = renderer.getRenderTarget();
     renderer.setRenderTarget(this.target);
     renderer.render(this.relief, FLAT_CAMERA);
-    renderer.setRenderTarget(null);
+    renderer.setRenderTarget(picture);
   }
+}
+
+/** Graphics processors, and most of all processors in their place, are slow at thousands of small instances. */
+function buildRow(length: number): InstancedBufferGeometry {
+  const pillars = Array.from({ length }, (_, i) => i * PILLAR_CORNERS.length);
+  const row = new InstancedBufferGeometry();
+  row.setAttribute('position', new BufferAttribute(new Float32Array(pillars.flatMap(() => PILLAR_CORNERS.flat())), 3));
+  row.setIndex(pillars.flatMap(first => PILLAR_TRIANGLES.flat().map(corner => first + corner)));
+  row.instanceCount = length;
+  return row;
 }
