@@ -3,6 +3,7 @@ import { runInThisContext } from 'node:vm';
 import { expect, test, type Page } from '@playwright/test';
 import { transformSync } from 'esbuild';
 import { AudioAnalyzer } from '../client/workshop/wallpaper/analyser';
+import { Pace } from '../client/workshop/wallpaper/pace';
 import { buildCustomTheme, ThemeCycle, terrainThemes } from '../client/workshop/wallpaper/themes';
 
 // What the wallpaper shares with the player, it finds by global names.
@@ -88,6 +89,32 @@ test('themes blend into each other, and colours that cannot be read fall back', 
   });
 });
 
+test('the wallpaper is drawn as finely as the machine manages, and does not waver', () => {
+  const pace = new Pace();
+  const draw = (pictures: number, ms: number) => {
+    let fineness = pace.after(ms);
+    while (--pictures) fineness = pace.after(ms);
+    return [fineness.pillars, fineness.samples];
+  };
+  expect(draw(1, 0)).toEqual([0.5, 0]);
+  expect(draw(8, 0)).toEqual([1, 4]);
+  // A single slow picture changes nothing.
+  expect(draw(2, 200)).toEqual([1, 4]);
+  expect(draw(1, 0)).toEqual([1, 4]);
+  expect(draw(3, 80)).toEqual([1, 0]);
+  expect(draw(3, 80)).toEqual([0.7, 0]);
+  // Neither quick nor slow: so it stays.
+  expect(draw(5000, 40)).toEqual([0.7, 0]);
+  // With room again, it gets finer, but later each time that this was too much.
+  const until = (pillars: number) => {
+    for (let pictures = 1; ; pictures++) if (draw(1, 0)[0] === pillars) return pictures;
+  };
+  const first = until(1);
+  draw(3, 80);
+  expect(first).toBeGreaterThan(100);
+  expect(until(1)).toBe(2 * first);
+});
+
 // Keeps the picture for reading, and notes how many boxes each call draws. Pillars come in rows, with 18 corners each.
 function watchDrawing() {
   const { getContext } = HTMLCanvasElement.prototype;
@@ -135,8 +162,20 @@ test('the terrain rises with the music, takes clicks while it is quiet, and the 
   await page.setViewportSize({ width: 400, height: 240 });
   await page.clock.pauseAt(1000);
   await page.goto('/app/workshop/vorlane-bridge.html');
-  const play = (samples: number[], ms: number) =>
-    page.evaluate(heard => (window as any).__vorlaneApplyAudio(heard), samples).then(() => page.clock.runFor(ms));
+  // A frame at a time: each waits for the picture of the one before, however long that takes.
+  const run = async (frames: number) => {
+    for (; frames > 0; frames--) {
+      await page.clock.runFor(200);
+      await page.evaluate(() => {
+        const gl = document.querySelector('canvas')!.getContext('webgl2')!;
+        gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4));
+      });
+    }
+  };
+  const play = async (samples: number[], frames: number) => {
+    await page.evaluate(heard => (window as any).__vorlaneApplyAudio(heard), samples);
+    await run(frames);
+  };
 
   await page.evaluate(() => {
     const { wallpaperPropertyListener, __vorlaneApplyProperties } = window as any;
@@ -151,14 +190,14 @@ test('the terrain rises with the music, takes clicks while it is quiet, and the 
       showPlayerController: true,
     });
   });
-  await play(Array(512).fill(0), 500);
+  await play(Array(512).fill(0), 4);
   expect(await drawn(page)).toEqual({ pillars: 3600, hasSparks: false });
   await expect(page.locator('main')).toHaveCSS('background-color', 'rgb(1, 2, 7)');
   const quiet = await brightness(page, 0.5, 0.45);
   expect(await brightness(page, 0.5, 0.05)).toBeLessThan(20); // above the horizon
 
   await page.mouse.click(200, 130);
-  await page.clock.runFor(300);
+  await run(3);
   expect(await drawn(page)).toMatchObject({ hasSparks: true });
 
   const card = page.locator('.card');
@@ -168,7 +207,7 @@ test('the terrain rises with the music, takes clicks while it is quiet, and the 
   );
   await play(
     spectrum(bin => (bin < 25 ? 0.5 : 0.06)),
-    2500,
+    13,
   );
   expect(await brightness(page, 0.5, 0.45)).toBeGreaterThan(quiet + 150);
   await expect(card).toHaveCSS('opacity', '1');
@@ -176,13 +215,13 @@ test('the terrain rises with the music, takes clicks while it is quiet, and the 
 
   await drawn(page);
   await page.mouse.click(200, 130);
-  await page.clock.runFor(300);
+  await run(3);
   expect(await drawn(page)).toMatchObject({ hasSparks: false });
 
   // Paused, the card goes with the last of the sound; switched off, it's gone.
   await page.evaluate(() => (window as any).__vorlaneApplyMedia({ title: '夜航', position: 12, duration: 75.9 }));
   await expect(card).toHaveCSS('opacity', '1');
-  await play(Array(512).fill(0), 4500);
+  await play(Array(512).fill(0), 23);
   await expect(card).toHaveCSS('opacity', '0');
   await page.evaluate(() => (window as any).__vorlaneApplyProperties({ showPlayerController: false }));
   await expect(card).toHaveCount(0);

@@ -11,9 +11,12 @@ import {
   Vector2,
   Vector3,
   WebGLRenderer,
+  WebGLRenderTarget,
 } from 'three';
 import { audioAnalyzer, type TriggerAction } from './analyser';
 import { Meteors } from './meteors';
+import { Pace } from './pace';
+import { Pictures } from './pictures';
 import { makeFieldUniforms, PillarField, RIPPLE_COUNT } from './pillars';
 import type { Settings } from './settings';
 import type { TerrainTheme } from './themes';
@@ -23,6 +26,8 @@ ColorManagement.enabled = false;
 
 /** Finer fields than this can be more than a graphics processor bears. */
 const SAFE_GRID_SIZE = 1080;
+/** Coarser ones than this don't look like a field any more. */
+const COARSE_GRID_SIZE = 160;
 
 // Finer than this nobody sees it in a moving picture.
 const MAX_PIXEL_RATIO = 1.5;
@@ -43,6 +48,11 @@ export class TerrainScene {
   private field = new PillarField(this.uniforms);
   private maxGridSize = Infinity;
   private compiled = false;
+  private pictures: Pictures;
+  private turns = 0;
+  private pace = new Pace();
+  /** Of the finest picture. */
+  private size = new Vector2(1, 1);
   private meteors: Meteors;
   private nextRipple = 0;
   /** Where pulses raise ripples, until it has had its number of them. */
@@ -57,8 +67,9 @@ export class TerrainScene {
     private canvas: HTMLCanvasElement,
     private settings: Settings,
   ) {
-    this.renderer = new WebGLRenderer({ canvas, antialias: true, powerPreference: 'high-performance' });
+    this.renderer = new WebGLRenderer({ canvas, powerPreference: 'high-performance' });
     this.renderer.outputColorSpace = LinearSRGBColorSpace;
+    this.pictures = new Pictures(this.renderer, new WebGLRenderTarget(1, 1), () => this.render());
     this.scene.fog = this.fog;
     this.scene.add(this.field.mesh);
     this.meteors = new Meteors(this.scene, (x, z, strength) => this.addRipple(x, z, strength, true));
@@ -72,8 +83,8 @@ export class TerrainScene {
   private resize() {
     const { clientWidth, clientHeight } = this.canvas;
     const area = Math.max(1, clientWidth * clientHeight);
-    this.renderer.setPixelRatio(Math.min(devicePixelRatio, MAX_PIXEL_RATIO, Math.sqrt(MAX_PIXELS / area)));
-    this.renderer.setSize(clientWidth, clientHeight, false);
+    const ratio = Math.min(devicePixelRatio, MAX_PIXEL_RATIO, Math.sqrt(MAX_PIXELS / area));
+    this.size.set(clientWidth, clientHeight).multiplyScalar(ratio);
     this.camera.aspect = clientWidth / Math.max(1, clientHeight);
     this.camera.updateProjectionMatrix();
   }
@@ -87,13 +98,35 @@ export class TerrainScene {
     this.meteors.setColor(uniforms.uWarmCore.value);
   }
 
-  /** Draws the next frame, `step` seconds after the one before. */
+  /** The next frame, `step` seconds after the one before. It's drawn unless an earlier one still is. */
   draw(step: number) {
     this.time += step;
     this.updateField(step);
     this.meteors.update(step);
     this.updateCamera(step);
-    if (!this.compiled) return;
+    if (!this.compiled || !this.pictures.takeTurn()) return;
+    if (++this.turns === 2) this.canvas.animate({ opacity: [0, 1] }, 900); // the first one shows
+    this.fitNextPicture();
+  }
+
+  /** Draws nothing before the next frame. */
+  pause() {
+    this.pictures.pause();
+  }
+
+  private fitNextPicture() {
+    const { target, took } = this.pictures;
+    const { samples, pixels, pillars } = this.pace.after(took);
+    if (target.samples !== samples) {
+      target.samples = samples;
+      target.dispose();
+    }
+    target.setSize(Math.max(1, Math.round(this.size.x * pixels)), Math.max(1, Math.round(this.size.y * pixels)));
+    const gridSize = Math.min(this.settings.gridSize, this.maxGridSize, this.renderer.capabilities.maxTextureSize);
+    this.field.gridSize = Math.min(gridSize, Math.max(COARSE_GRID_SIZE, Math.round(gridSize * pillars)));
+  }
+
+  private render() {
     this.field.update(this.renderer);
     this.renderer.render(this.scene, this.camera);
   }
@@ -107,12 +140,10 @@ export class TerrainScene {
       this.renderer.compileAsync(this.field.relief, this.camera),
     ]);
     this.compiled = true;
-    this.canvas.animate({ opacity: [0, 1] }, 900);
   }
 
   private updateField(step: number) {
     const { uniforms, settings } = this;
-    this.field.gridSize = Math.min(settings.gridSize, this.maxGridSize, this.renderer.capabilities.maxTextureSize);
     const audio = audioAnalyzer.getAudioData(step);
     const idleWave = audioAnalyzer.getIdleWaveIntensity(step);
     uniforms.uTime.value = this.time;
