@@ -130,6 +130,28 @@ test('the preset feeds its wallpaper while it shows, fades it out and ends it', 
   expect(gone).toEqual({ fading: [true, true], after: [false, false] });
 });
 
+test('another preset ends the drawing of the wallpaper at once and its page soon, however slowly frames come', async ({
+  page,
+}) => {
+  await page.route('**/workshop/wallpaper.js*', route =>
+    route.fulfill({ contentType: 'text/javascript', body: QUIET_WALLPAPER }),
+  );
+  await openPlayer(page, { still: true });
+  const heard = await page.evaluate(async () => {
+    const heard: string[] = [];
+    setPreset(8, { silent: true });
+    const frame = document.querySelector<HTMLIFrameElement>('#sonic-workshop-layer iframe')!;
+    await new Promise(done => frame.addEventListener('load', done));
+    for (const type of ['freeze', 'resume']) {
+      frame.contentDocument!.addEventListener(type, () => heard.push(type));
+    }
+    for (const preset of [0, 8, 3]) setPreset(preset, { silent: true });
+    return heard;
+  });
+  expect(heard).toEqual(['freeze', 'resume', 'freeze']);
+  await expect(page.locator('#sonic-workshop-layer')).toHaveCount(0);
+});
+
 test('the bridge keeps what the player says for whoever asks later, and fades from theme to theme', async ({
   page,
 }) => {

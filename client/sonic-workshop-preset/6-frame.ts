@@ -5,6 +5,8 @@ const BRIDGE_SRC = 'workshop/vorlane-bridge.html';
 const AUDIO_PUSH_INTERVAL_MS = 33;
 const MEDIA_PUSH_INTERVAL_MS = 250;
 const PROPERTIES_PUSH_INTERVAL_MS = 1000;
+/** The wallpaper has faded by then, if frames come in time. */
+const WORKSHOP_FADE_MS = 950;
 
 /** What the frame's page offers for each message: quicker than posting it. */
 const WORKSHOP_ENTRY_POINTS = {
@@ -21,6 +23,8 @@ var sonicWorkshop = {
   /** Both are there while the wallpaper shows or fades. */
   layer: null as HTMLElement | null,
   iframe: null as HTMLIFrameElement | null,
+  /** Runs while another preset has been chosen and the wallpaper still fades. */
+  endTimer: 0,
   /** Of the layer; the style has it in thousandths. */
   opacity: 0,
   styledOpacity: 0,
@@ -90,8 +94,30 @@ function showWorkshopClass(shown: boolean): void {
   document.body?.classList.toggle('sonic-workshop-active', shown);
 }
 
+/** From here on, the wallpaper only fades: it isn't drawn any more, and it goes soon, however slowly frames come. */
+function leaveWorkshop(): void {
+  tellWorkshopPage('freeze');
+  clearTimeout(sonicWorkshop.endTimer);
+  sonicWorkshop.endTimer = setTimeout(() => {
+    if (!VorlaneSonicWorkshop.isActive(fx)) VorlaneSonicWorkshop.clear();
+  }, WORKSHOP_FADE_MS);
+}
+
+function returnToWorkshop(): void {
+  clearTimeout(sonicWorkshop.endTimer);
+  tellWorkshopPage('resume');
+}
+
+/** As browsers tell pages that nobody sees for a while. */
+function tellWorkshopPage(event: 'freeze' | 'resume'): void {
+  try {
+    sonicWorkshop.iframe?.contentDocument?.dispatchEvent(new Event(event));
+  } catch {} // a page that didn't come has nothing to stop
+}
+
 /** Ends the wallpaper, too. */
 function removeWorkshopLayer(): void {
+  clearTimeout(sonicWorkshop.endTimer);
   sonicWorkshop.layer?.remove();
   sonicWorkshop.layer = sonicWorkshop.iframe = null;
   sonicWorkshop.lastMediaKey = sonicWorkshop.lastPropertiesKey = '';

@@ -44,11 +44,13 @@ var VorlaneSonicWorkshop = {
   onPresetChange(previous: unknown, next: unknown, frame?: WorkshopFrame): void {
     if (Number(next) === SONIC_WORKSHOP_PRESET_INDEX) {
       ensureWorkshopLayer();
+      returnToWorkshop();
       sonicWorkshop.opacity = Math.max(0.001, sonicWorkshop.opacity);
       showWorkshopClass(true);
       pushWorkshopState(frame?.audio);
     } else if (Number(previous) === SONIC_WORKSHOP_PRESET_INDEX) {
       showWorkshopClass(true); // until it has faded
+      leaveWorkshop();
     }
   },
 };

@@ -10,6 +10,7 @@ const QUIET_ENERGY = 0.05;
 
 /** The frame clock. */
 class FpsLimiter {
+  private fps = 0;
   private timer = 0;
   private frame = 0;
 
@@ -17,13 +18,22 @@ class FpsLimiter {
 
   /** Frames a second; with 0, as many as the page shows. */
   set limit(fps: number) {
+    this.fps = fps;
+    this.start();
+  }
+
+  stop() {
     clearInterval(this.timer);
     cancelAnimationFrame(this.frame);
-    if (fps > 0) {
+  }
+
+  start() {
+    this.stop();
+    if (this.fps > 0) {
       this.timer = setInterval(() => {
         cancelAnimationFrame(this.frame);
         this.frame = requestAnimationFrame(this.draw);
-      }, 1000 / fps);
+      }, 1000 / this.fps);
       return;
     }
     const drawAndGoOn = (now: number) => {
@@ -65,6 +75,12 @@ export class WallpaperApp {
     this.clock.limit = 0;
     setInterval(() => this.listenForQuiet(), 300);
     setInterval(() => this.moveProgress(), 200);
+    // Nobody looks for a while, or ever again.
+    document.addEventListener('freeze', () => {
+      this.clock.stop();
+      this.terrain.pause();
+    });
+    document.addEventListener('resume', () => this.clock.start());
     window.addEventListener('click', event => {
       if (!this.audioQuiet || !this.settings.meteorClickEnabled) return;
       this.terrain.triggerMeteorAt(event.clientX, event.clientY);
