@@ -313,6 +313,23 @@ test('album backgrounds take turns, and the loading form settles', async ({ page
   expect(await layers('blob:b')).toEqual(['url("blob:b") true', 'url("blob:a") false']);
   await expect.poll(() => layers()).toEqual(['url("blob:b") true', ' false']);
 
+  // Without a graphics card, a canvas shows the layer's light.
+  const light = () =>
+    page.evaluate(async () => {
+      const cover = Object.assign(document.createElement('canvas'), { width: 8, height: 8 });
+      const ctx = cover.getContext('2d')!;
+      ctx.fillStyle = '#fff';
+      ctx.fillRect(0, 0, 8, 8);
+      drawsInSoftware = true;
+      setAlbumBackground(cover.toDataURL());
+      const canvas = document.querySelector<HTMLCanvasElement>('.visible + .album-light')!;
+      while (!canvas.getContext('2d')!.getImageData(128, 128, 1, 1).data[3]) {
+        await new Promise(resolve => setTimeout(resolve, 10));
+      }
+      return canvas.getContext('2d')!.getImageData(128, 128, 1, 1).data[0] / 255;
+    });
+  expect(await light()).toBeCloseTo(0.18, 2);
+
   const level = () => page.evaluate(() => Math.round(uniforms.uLoading.value * 100) / 100);
   await page.evaluate(() => showLoading());
   await expect.poll(level).toBe(0.56);

@@ -21,6 +21,7 @@ var camera = new THREE.PerspectiveCamera(45, innerWidth / Math.max(1, innerHeigh
 var renderer = createSceneRenderer();
 /** Without a graphics card, or with one that the browser doesn't trust, the processor does its work. */
 var drawsInSoftware = isSoftwareRenderer();
+document.documentElement.classList.toggle('draws-in-software', drawsInSoftware);
 var compilingObjects: THREE.Object3D[] = [];
 
 /** The display's rate, from the gaps between animation frames (milliseconds, the newest last). */
