@@ -56,17 +56,20 @@ function drawLyricLines(
 }
 
 /**
- * Draws text under a Gaussian blur, with the context's colour, alpha, font and place. Each of `paints` (its outline, its
- * fill) is blurred as a whole. Soft shapes need few pixels: they are made on a smaller canvas, which is then enlarged.
+ * Draws a line of text under a Gaussian blur, with the context's font, colour, alpha and place. Each of `paints` (its
+ * outline, its fill) is blurred as a whole. Soft shapes need few pixels: they are made on a smaller canvas, which is then
+ * enlarged.
  */
 function drawLyricBlurred(
   ctx: CanvasRenderingContext2D,
   blur: number,
+  text: string,
+  fontSize: number,
   ...paints: ((layer: CanvasRenderingContext2D) => void)[]
 ): void {
   const shrink = clampRange(blur / 2, 1, 4);
-  const width = Math.ceil(ctx.canvas.width / shrink);
-  const height = Math.ceil(ctx.canvas.height / shrink);
+  const { left, top, width, height } = lyricBlurBox(ctx, blur, text, fontSize, shrink);
+  if (width <= 0 || height <= 0) return;
   const shape = lyricShapeLayer;
   const soft = lyricSoftLayer;
   clearLyricLayer(soft, width, height);
@@ -80,6 +83,7 @@ function drawLyricBlurred(
   for (const paint of paints) {
     clearLyricLayer(shape, width, height);
     shape.save();
+    shape.translate(-left, -top);
     shape.scale(1 / shrink, 1 / shrink);
     const { a, b, c, d, e, f } = ctx.getTransform();
     shape.transform(a, b, c, d, e, f);
@@ -87,15 +91,28 @@ function drawLyricBlurred(
     shape.lineWidth = ctx.lineWidth;
     paint(shape);
     shape.restore();
-    soft.drawImage(shape.canvas, 0, 0, width, height, -2 * width, 0, width, height);
+    soft.drawImage(shape.canvas, -2 * width, 0);
   }
   soft.restore();
 
   ctx.save();
   ctx.resetTransform();
   ctx.globalAlpha = 1;
-  ctx.drawImage(soft.canvas, 0, 0, width, height, 0, 0, width * shrink, height * shrink);
+  ctx.drawImage(soft.canvas, left * shrink, top * shrink, width * shrink, height * shrink);
   ctx.restore();
+}
+
+/** What a line and its blur can reach of the canvas, in px of the smaller one: less is quicker to blur. */
+function lyricBlurBox(ctx: CanvasRenderingContext2D, blur: number, text: string, fontSize: number, shrink: number) {
+  const { a, d, e, f } = ctx.getTransform();
+  const { actualBoundingBoxAscent: above, actualBoundingBoxDescent: below } = ctx.measureText(text);
+  const margin = 3 * blur + ctx.lineWidth + 2;
+  const reach = (lyricMeasureText(ctx, text, fontSize) / 2) * a + margin;
+  const left = Math.max(0, Math.floor((e - reach) / shrink));
+  const top = Math.max(0, Math.floor((f - above * d - margin) / shrink));
+  const right = Math.ceil(Math.min(ctx.canvas.width, e + reach) / shrink);
+  const bottom = Math.ceil(Math.min(ctx.canvas.height, f + below * d + margin) / shrink);
+  return { left, top, width: right - left, height: bottom - top };
 }
 
 /** Fades the first and last lines of a block towards the edges of its raster. */

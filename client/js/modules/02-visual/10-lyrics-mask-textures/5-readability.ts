@@ -101,6 +101,6 @@ function drawLyricReadabilityStrokeLines(state: LyricReadabilityBuild, dx: numbe
     const isTranslation = !!entry?.translationLine;
     ctx.globalAlpha *= clampRange(entry?.alpha ?? 1, isTranslation ? 0.1 : 0.22, 1) * (isTranslation ? 0.62 : 1);
     if (isTranslation) ctx.lineWidth = Math.max(1.8 * pixelScale, 0.52 * ctx.lineWidth);
-    drawLyricBlurred(ctx, blur, layer => lyricStrokeText(layer, text, 0, 0, fontSize));
+    drawLyricBlurred(ctx, blur, text, fontSize, layer => lyricStrokeText(layer, text, 0, 0, fontSize));
   });
 }

@@ -186,6 +186,8 @@ function drawLyricGlowText(state: LyricGlowBuild, dx: number, dy: number): void 
     drawLyricBlurred(
       ctx,
       blur,
+      text,
+      fontSize,
       layer => lyricStrokeText(layer, text, 0, 0, fontSize),
       layer => lyricFillText(layer, text, 0, 0, fontSize),
     );
