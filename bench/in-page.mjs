@@ -1,7 +1,28 @@
 // What the bench runs inside the measured pages. Each function is sent over by itself, so it uses no other.
 
-// Before the page's own scripts: notes the first drawn frame and times each turn of the loop, a function `animate`.
+// Before the page's own scripts: notes the first drawn frame and times each turn of the loop, a function `animate`. In the
+// frame of preset 8, it counts the pictures of the pillar field.
 export function watchPage() {
+  if (window !== top) {
+    window.pictures = { count: 0, pillars: 0, width: 0, times: null };
+    const { prototype } = WebGL2RenderingContext;
+    const { drawElementsInstanced } = prototype;
+    prototype.drawElementsInstanced = function (...call) {
+      const start = performance.now();
+      drawElementsInstanced.apply(this, call);
+      const [, corners, , , instances] = call;
+      const pillars = (corners * instances) / 18;
+      if (pillars < 1000) return; // sparks
+      pictures.count++;
+      pictures.pillars = pillars;
+      pictures.width = this.getParameter(this.VIEWPORT)[2];
+      if (!pictures.times) return;
+      this.finish();
+      pictures.times.push(performance.now() - start);
+    };
+    return;
+  }
+
   const bench = {
     firstFrame: 0,
     firstDraw: 0,
@@ -93,22 +114,78 @@ export async function pressPlay() {
 }
 
 // Shows a preset at a resolution of the cover. Gives the cover field's points and the milliseconds that it takes to draw the
-// scene, the graphics card's work included.
+// scene, the graphics card's work included, and with preset 8 also its page.
 export async function drawScene([preset, resolution]) {
+  const wait = ms => new Promise(resolve => setTimeout(resolve, ms));
+  const median = times => times.sort((a, b) => a - b)[times.length >> 1];
   setPreset(preset, { silent: true, noSave: true });
   applyCoverParticleResolution(resolution);
   // Long enough for what fades in, from when it's compiled.
-  do await new Promise(resolve => setTimeout(resolve, 1500));
+  do await wait(1500);
   while (renderer.info.programs.some(program => !program.isReady()));
   const gl = renderer.getContext();
   const pixel = new Uint8Array(4);
+  const { render } = renderer;
   const times = Array.from({ length: 9 }, () => {
     const start = performance.now();
-    renderer.render(scene, camera);
+    render.call(renderer, scene, camera);
     gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
     return performance.now() - start;
   });
-  return { points: coverParticleGridForResolution(resolution) ** 2, ms: times.sort((a, b) => a - b)[4] };
+  const drawn = { points: coverParticleGridForResolution(resolution) ** 2, ms: median(times), pillars: 0, width: 0 };
+  const pictures = document.querySelector('#sonic-workshop-layer iframe')?.contentWindow.pictures;
+  if (!pictures) return drawn;
+
+  // By itself, once it's as fine as it gets.
+  await wait(6000);
+  renderer.render = () => {};
+  pictures.times = [];
+  const end = performance.now() + 20_000;
+  while (pictures.times.length < 6 && performance.now() < end) await wait(50);
+  renderer.render = render;
+  const [, ...later] = pictures.times;
+  pictures.times = null;
+  return { ...drawn, ms: drawn.ms + median(later), pillars: pictures.pillars, width: pictures.width };
+}
+
+// Shows a preset and goes back to the first. Gives, for both, the longest task and the longest time from frame to frame in
+// milliseconds; and for preset 8 how often its page is drawn, and how soon after the change it was for the last time and
+// the page was gone.
+export async function visitPreset(preset) {
+  const layer = () => document.getElementById('sonic-workshop-layer');
+  const change = async (to, ms) => {
+    bench.reset();
+    const start = performance.now();
+    let last = start;
+    let gap = 0;
+    while (last - start < ms || (to === 0 && layer() && last - start < 15_000)) {
+      if (last === start) setPreset(to, { silent: true, noSave: true });
+      await new Promise(resolve => requestAnimationFrame(resolve));
+      const now = performance.now();
+      gap = Math.max(gap, now - last);
+      last = now;
+    }
+    // The browser tells of a task after it.
+    await new Promise(resolve => setTimeout(resolve, 100));
+    return { gap, task: bench.longestTask };
+  };
+  const enter = await change(preset, 3000);
+  const pictures = layer()?.querySelector('iframe').contentWindow.pictures;
+  if (!pictures) return { enter, leave: await change(0, 1500) };
+
+  const before = pictures.count;
+  await new Promise(resolve => setTimeout(resolve, 5000));
+  const perSecond = (pictures.count - before) / 5;
+  const start = performance.now();
+  let [count, lastPicture, gone] = [pictures.count, 0, 0];
+  const watch = setInterval(() => {
+    const now = performance.now() - start;
+    if (pictures.count > count) [count, lastPicture] = [pictures.count, now];
+    if (!layer()) gone ||= now;
+  }, 10);
+  const leave = await change(0, 1500);
+  clearInterval(watch);
+  return { enter, leave, perSecond, lastPicture, gone: gone || Infinity };
 }
 
 // Switches on all that adds to a frame, and opens a playlist on the shelf.
