@@ -16,9 +16,7 @@ const exceptions = {
     __vorlanePerfSnapshot __vorlanePrepareWallpaperEngineCapture __vorlanePrepareWallpaperEngineDesktopPreview
     __vorlanePrepareWallpaperEngineGlassCapture __vorlaneRenderPerf __vorlaneSyncWallpaperEngineCaptureFrameRate
     __vorlaneWallpaperEngineCaptureDiagnostics __vorlaneWallpaperEngineGlassCaptureDiagnostics
-    __vorlaneWallpaperEngineGlassSamplerState applyQQPlaybackStatusEvidence closeSourceFallbackNotice
-    getPlaybackQualityForSong isSearchPeekRevealPending myPodcastItems playbackRestrictionMessage scheduledBeatFlag
-    setHomeArt splashGlProgram storeWallpaperEnginePreparedCaptureStream storeWallpaperEnginePreparedGlassCaptureStream
+    __vorlaneWallpaperEngineGlassSamplerState myPodcastItems scheduledBeatFlag setHomeArt splashGlProgram
     uploadFilePickerFocusArmed VisualPresetModule wallpaperEngineGlassCaptureRetryAttempt`),
   'the workshop wallpaper uses them': ['WORKSHOP_NO_SONG'],
   'they add to what the browser declares': ['MediaTrackConstraintSet', 'Window'],

@@ -59,9 +59,11 @@ function noteValue(noted: unknown[], index: number, value: unknown): boolean {
 
 function sonicCoverGroundTheme(settings: TerrainSettings): GroundColors {
   const palette: Partial<LyricPalette> = stageLyrics.coverPalette || stageLyrics.palette || {};
-  const primary = new THREE.Color(sonicPaletteHex(palette.primary, groundColor(settings, 'visualTintColor'), 0.42));
-  const secondary = new THREE.Color(sonicPaletteHex(palette.secondary, '#0066ff', 0.42));
-  const highlight = new THREE.Color(sonicPaletteHex(palette.highlight, '#33e6ff', 0.42));
+  const primary = new THREE.Color(
+    lyricPaletteColorToHex(palette.primary, groundColor(settings, 'visualTintColor'), 0.42),
+  );
+  const secondary = new THREE.Color(lyricPaletteColorToHex(palette.secondary, '#0066ff', 0.42));
+  const highlight = new THREE.Color(lyricPaletteColorToHex(palette.highlight, '#33e6ff', 0.42));
   const base1 = primary.clone().lerp(new THREE.Color('#05070c'), 0.84);
   return {
     base1,

@@ -386,6 +386,7 @@ function emptyListenRollupV2(): ListenRollup {
   return { version: 2, totalListenMs: 0, sessions: 0, daily: {}, updatedAt: 0 };
 }
 
+/** The local date of a time, like 2026-12-19; without one, today's. */
 function listenDayKey(timestamp?: number): string {
   const date = new Date(timestamp || Date.now());
   const twoDigits = (value: number) => String(value).padStart(2, '0');

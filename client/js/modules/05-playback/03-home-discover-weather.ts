@@ -1,7 +1,9 @@
 // What the signed-in user's services suggest for today: one request fills `homeDiscoverState`, and the home screen draws it.
 
-/** Draws whatever the home screen shows. The dashboard takes this hook over when it starts. */
-function renderHomeDiscover(): void {}
+/** Draws the home screen after a change of what it shows. Tools replace it to hear of such changes. */
+function renderHomeDiscover(): void {
+  renderHomeDashboard();
+}
 
 /** Loads the day's songs, playlists and podcasts, once unless forced. Never fails: `homeDiscoverState.error` tells. */
 async function loadHomeDiscover(force?: boolean): Promise<void> {

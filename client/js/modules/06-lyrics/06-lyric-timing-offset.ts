@@ -26,7 +26,7 @@ function getAdjustedLyricPlaybackTime(seconds: number): number {
 }
 
 function getActiveLyricTimingOffsetSeconds(): number {
-  const song = lyricTimingCurrentSong();
+  const song = currentCoverSong();
   if (song !== lyricTimingActiveSong) {
     lyricTimingActiveSong = song;
     lyricTimingActiveKey = lyricTimingSongKey(song);
@@ -39,11 +39,7 @@ function getLyricTimingOffsetForSong(song?: Song | null): number {
 }
 
 function lyricTimingSongKey(song?: Song | null): string {
-  return queueItemKey(song ?? lyricTimingCurrentSong());
-}
-
-function lyricTimingCurrentSong(): Song | null {
-  return currentCoverSong();
+  return queueItemKey(song ?? currentCoverSong());
 }
 
 // ---- Changes ----
@@ -54,7 +50,7 @@ function adjustCurrentLyricTimingOffset(delta: number): number {
 
 /** The offset that holds afterwards. */
 function setCurrentLyricTimingOffset(offset: number, { silent = false } = {}): number {
-  const song = lyricTimingCurrentSong();
+  const song = currentCoverSong();
   const key = lyricTimingSongKey(song);
   const seconds = key ? normalizeLyricTimingOffsetSeconds(offset) : 0;
   const stored = getLyricTimingOffsetForSong(song);
@@ -138,7 +134,7 @@ function lyricTimingToastText(offset: number): string {
 function updateLyricTimingOffsetUi(shownSong?: Song | null): void {
   const control = document.getElementById('lyric-timing-control');
   if (!control) return;
-  const song = shownSong ?? lyricTimingCurrentSong();
+  const song = shownSong ?? currentCoverSong();
   const offset = getLyricTimingOffsetForSong(song);
   control.classList.toggle('has-offset', offset !== 0);
   document.getElementById('lyric-timing-value')!.textContent = formatLyricTimingOffset(offset);

@@ -139,7 +139,8 @@ function drawShelfGuideCue(ctx: CanvasRenderingContext2D, t: number, strength = 
 
 // ---- Pointer input ----
 
-// The scene asks here before it takes a press, a move or a turn of the wheel for itself. The cue wants none of them.
+// The scene tells here of each press, move and turn of the wheel. The cue needs none of them: they are for tools, which
+// replace these functions to listen.
 function idleGuidePointerDown(_e?: MouseEvent): void {}
 function idleGuidePointerMove(_e?: MouseEvent): void {}
 function idleGuidePointerUp(): void {}

@@ -19,10 +19,6 @@ const MOBILE_LYRIC_LAYOUTS = {
   landscape: { active: true, scale: 0.7, x: 0, y: 0.18, z: 1.02 },
 } satisfies Record<string, MobileLyricLayout>;
 
-function detectVorlaneAndroidShell(): boolean {
-  return isVorlaneAndroidClient();
-}
-
 // ---- The viewport ----
 
 /** Also keeps the two style variables up to date that other platforms read. */
@@ -31,7 +27,7 @@ function updateVorlaneMobileViewport(): void {
   const width = Math.round(window.visualViewport?.width || innerWidth || root.clientWidth || 0);
   const height = Math.round(window.visualViewport?.height || innerHeight || root.clientHeight || 0);
   const compact = Math.min(width, height) <= 760 || Math.max(width, height) <= 980;
-  const phone = detectVorlaneAndroidShell() && compact;
+  const phone = isVorlaneAndroidClient() && compact;
   const portrait = height >= width;
   Object.assign(vorlaneMobileViewport, { active: phone, phone, portrait, width, height });
   root.classList.toggle('vorlane-mobile-shell', phone);
@@ -76,7 +72,7 @@ function shouldVorlaneMobileLockLyrics(): boolean {
 
 /** A phone shows the player at once: whatever is left of the splash goes after half a second. */
 function runVorlaneMobileFastStartup(): void {
-  if (!detectVorlaneAndroidShell()) return;
+  if (!isVorlaneAndroidClient()) return;
   document.documentElement.classList.add('vorlane-mobile-fast-start');
   setTimeout(() => {
     try {
@@ -110,7 +106,7 @@ function endSplashForPhone(): void {
  * of its own clean-up, which would take the ids away unheard.
  */
 function resetVorlaneMobileOldAuthOnce(): void {
-  if (!detectVorlaneAndroidShell()) return;
+  if (!isVorlaneAndroidClient()) return;
   const clientIds: string[] = [];
   try {
     if (localStorage.getItem(VORLANE_MOBILE_RESET_MARKER) === '1') return;
@@ -147,7 +143,7 @@ function resetVorlaneMobileOldAuthOnce(): void {
  * touch has led to, so each touch makes up the full number again.
  */
 function bindVorlaneMobileBackKey(): void {
-  if (!detectVorlaneAndroidShell()) return;
+  if (!isVorlaneAndroidClient()) return;
   const entriesLeft = (): number => history.state?.vorlaneBack ?? 0;
   const refill = () => {
     for (let i = entriesLeft() + 1; i <= BACK_KEY_ENTRIES; i++) history.pushState({ vorlaneBack: i }, '');

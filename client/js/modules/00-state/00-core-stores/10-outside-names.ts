@@ -168,6 +168,112 @@ function stageLyricShouldHoldOutgoingForReveal(): boolean {
 
 function releaseStageLyricRevealHoldsForSuccessor(): void {}
 
+// ---- Songs ----
+
+function currentLyricSong(): Song | null {
+  return currentCoverSong();
+}
+
+function lyricTimingCurrentSong(): Song | null {
+  return currentCoverSong();
+}
+
+function homeDashboardCurrentSong(): Song | null {
+  return currentCoverSong();
+}
+
+function homeDashboardSongKey(song?: Song | null): string {
+  return queueItemKey(song);
+}
+
+function sourceFallbackSongKey(song?: Song | null): string {
+  return queueItemKey(song);
+}
+
+function songCustomLyricKey(song?: Song | null): string {
+  return songCustomCoverKey(song);
+}
+
+function tamskethSongKey(song?: Song | null): string {
+  return beatMapSongKey(song);
+}
+
+function sourceSwitchArtistParts(song?: Song | null): string[] {
+  return artistNameParts(song);
+}
+
+function homeDashboardDayKey(time: number): string {
+  return listenDayKey(time);
+}
+
+// ---- Playback ----
+
+function getPlaybackQualityForSong(song?: Song | null): string {
+  return getProviderPlaybackQuality(songProviderKey(song));
+}
+
+function playbackRestrictionMessage(song: Song | null | undefined, data?: SongUrlReply | null): string {
+  const { title, body } = playbackRestrictionNotice(song, data);
+  return body || title;
+}
+
+function closeSourceFallbackNotice(): void {
+  shownNoticeCards().forEach(removeNoticeCard);
+}
+
+/** Whether a stream has changed the QQ account's record. It never does: that one song played shows no membership. */
+function applyQQPlaybackStatusEvidence(): boolean {
+  return false;
+}
+
+// ---- Screens and scene ----
+
+function renderPlaylistPanelDetailState(): void {
+  renderUserPlaylistsList();
+}
+
+function isSearchPeekRevealPending(): boolean {
+  return searchPeekRevealPending;
+}
+
+function organizeFxPanel(): void {
+  organizeFxConsoleWorkspace();
+}
+
+function refreshStageLyricDisplayMode(): void {
+  refreshCurrentLyricStyle();
+}
+
+function sonicMixHex(a: unknown, b: unknown, t: number): string {
+  return mixHex(a, b, t);
+}
+
+function sonicPaletteHex(value?: string | null, fallback?: string, minLum?: number): string {
+  return lyricPaletteColorToHex(value, fallback, minLum);
+}
+
+function generateSearchBoxGlassDisplacementMap(width: number, height: number, radius: number): string {
+  return generateControlGlassDisplacementMap(width, height, radius);
+}
+
+function generateSearchPillGlassDisplacementMap(width: number, height: number, radius: number): string {
+  return generateControlGlassDisplacementMap(width, height, radius);
+}
+
+// ---- The phone's and the desktop's shells ----
+
+function detectVorlaneAndroidShell(): boolean {
+  return isVorlaneAndroidClient();
+}
+
+function storeWallpaperEnginePreparedCaptureStream(sessionId: string, stream: MediaStream): void {
+  storePreparedWallpaperStream(wallpaperEnginePreparedCaptureStreams, sessionId, stream);
+}
+
+function storeWallpaperEnginePreparedGlassCaptureStream(sessionId: string, stream: MediaStream): void {
+  storePreparedWallpaperStream(wallpaperEnginePreparedGlassCaptureStreams, sessionId, stream);
+}
+
 // ---- State that no longer changes ----
 
 const QUEUE_PANEL_BATCH_SIZE = PLAYLIST_LAZY_BATCH_SIZE;

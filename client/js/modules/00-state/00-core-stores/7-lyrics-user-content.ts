@@ -25,9 +25,9 @@ var lyricsVisible = false;
 
 /** The user's covers as data addresses, by `songCustomCoverKey`. */
 var customCoverMap: Record<string, string> = readCustomCoverMap();
-/** The user's lyrics, by `songCustomLyricKey`. */
+/** The user's lyrics, by `songCustomCoverKey`. */
 var customLyricMap: Record<string, CustomLyricEntry> = readCustomLyricMap();
-/** For songs that have both, which lyrics the user wants to see; by `songCustomLyricKey`. */
+/** For songs that have both, which lyrics the user wants to see; by `songCustomCoverKey`. */
 var customLyricPrefs: Record<string, 'custom' | 'original'> = readCustomLyricPrefs();
 
 /** Newest first. */

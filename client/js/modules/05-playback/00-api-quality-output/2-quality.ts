@@ -88,10 +88,6 @@ function getProviderPlaybackQuality(provider?: ServiceKey): string {
   return normalizePlaybackQualityForProvider(playbackQualityPrefs?.[key] || PLAYBACK_QUALITY_DEFAULTS[key], key);
 }
 
-function getPlaybackQualityForSong(song?: Song | null): string {
-  return getProviderPlaybackQuality(songProviderKey(song));
-}
-
 /** Here and below, a service that doesn't exist counts as NetEase: tools name them, too. */
 function setProviderPlaybackQuality(provider: ServiceKey, value: unknown): void {
   const key = normalizeAccountProviderKey(provider);

@@ -119,6 +119,7 @@ async function refreshAudioOutputDevices(notice = false): Promise<void> {
   if (notice) showToast(message);
 }
 
+// A function with a name: however often the controls are bound, it listens once.
 function refreshChangedAudioDevices(): void {
   refreshAudioOutputDevices();
 }

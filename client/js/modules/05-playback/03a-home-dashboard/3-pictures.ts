@@ -74,10 +74,6 @@ function homeDashboardSongCover(song?: Song | null, size = 320): string {
   return songCoverSrc(song, size) || song.cover || song.picUrl || '';
 }
 
-function homeDashboardCurrentSong(): Song | null {
-  return currentCoverSong();
-}
-
 /** The local files that the page knows of, each once. */
 function homeDashboardLocalSongs(): Song[] {
   const known = [playQueue, playlist, ...userPlaylists.map(pl => pl?.songs ?? [])].flat();

@@ -33,7 +33,7 @@ function renderHomeDashboardQuickCards(): void {
 
 function homeDashboardQuickCards(): HomeDashboardCard[] {
   const recent = homeListenSummary().recent;
-  const current = homeDashboardCurrentSong();
+  const current = currentCoverSong();
   const next = current ?? recent;
   const daily = homeDiscoverState.songs[0];
   const locals = homeDashboardLocalSongs();
@@ -135,7 +135,7 @@ async function startFromHome(tag: string, start: () => unknown): Promise<void> {
 function resumeHomeDashboardPlayback(): void {
   releaseHome();
   const { recent } = homeListenSummary();
-  if (homeDashboardCurrentSong()) {
+  if (currentCoverSong()) {
     forcePlaybackControlsInteractive();
     updateEmptyHomeVisibility();
     if (!playing && !isAudioRunning()) startFromHome('[HomeDashboardResume]', togglePlay);

@@ -24,11 +24,6 @@ var homeDashboardDiscoveryCache: Song[] = [];
 
 // ---- Today ----
 
-/** The local date of a time, like 2026-12-19. */
-function homeDashboardDayKey(time: number): string {
-  return listenDayKey(time);
-}
-
 function homeDashboardTodayListenMetrics(): TodayListenMetrics {
   const todayStart = new Date().setHours(0, 0, 0, 0);
   const { history } = listenStatsState;
@@ -58,14 +53,14 @@ function topArtistOf(records: ListenRecord[]): string {
 
 function listenStreak(heardToday: boolean): number {
   const days = new Set(
-    listenStatsState.history.filter(record => record?.playedAt).map(({ playedAt }) => homeDashboardDayKey(playedAt)),
+    listenStatsState.history.filter(record => record?.playedAt).map(({ playedAt }) => listenDayKey(playedAt)),
   );
   const day = new Date();
   day.setHours(12, 0, 0, 0); // noon is on its date whatever the clocks change to
-  if (heardToday || listenSession) days.add(homeDashboardDayKey(day.getTime()));
+  if (heardToday || listenSession) days.add(listenDayKey(day.getTime()));
   else day.setDate(day.getDate() - 1);
   let streak = 0;
-  while (days.has(homeDashboardDayKey(day.getTime()))) {
+  while (days.has(listenDayKey(day.getTime()))) {
     streak++;
     day.setDate(day.getDate() - 1);
   }
@@ -112,17 +107,13 @@ function renderHomeInsightDock(): void {
 
 // ---- Picks ----
 
-function homeDashboardSongKey(song?: Song | null): string {
-  return queueItemKey(song);
-}
-
 /** The day's picks: the same until midnight, as long as the page knows the same songs. */
 function homeDashboardDiscoverySongs(): Song[] {
   const playlistSongs = userPlaylists.flatMap(pl => pl?.songs ?? []);
   const known = [homeDiscoverState.songs, playQueue, playlistSongs, playlist, homeDashboardLocalSongs()].flat();
   const byKey = new Map<string, Song>();
   for (const song of known) {
-    const key = homeDashboardSongKey(song);
+    const key = queueItemKey(song);
     if (key && !byKey.has(key)) byKey.set(key, song);
   }
   const candidates = [...byKey.values()];
@@ -142,7 +133,7 @@ function renderHomeDashboardDiscovery(): void {
   const picks = homeDashboardDiscoverySongs();
   homeDashboardDiscoveryCache = picks;
   const rows = picks.map(song => ({
-    key: homeDashboardSongKey(song),
+    key: queueItemKey(song),
     name: song.name || song.title || '',
     artist: homeDashboardSubtitle(song),
     cover: homeDashboardSongCover(song, 180),

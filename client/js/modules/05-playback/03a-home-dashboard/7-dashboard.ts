@@ -26,13 +26,6 @@ function scheduleHomeDashboardRefresh(): void {
   }, HOME_DASHBOARD_REFRESH_MS);
 }
 
-// An assignment: a second declaration of the name would replace the first one from the start, and call itself.
-const renderHomeDiscoverData = renderHomeDiscover;
-window.renderHomeDiscover = () => {
-  renderHomeDiscoverData();
-  renderHomeDashboard();
-};
-
 document.addEventListener('visibilitychange', () => {
   if (!document.hidden && emptyHomeActive) renderHomeDashboard();
   else scheduleHomeDashboardRefresh();

@@ -38,13 +38,8 @@ function saveCustomLyricPrefs(): void {
   saveSharedRecord(CUSTOM_LYRIC_PREF_STORE_KEY);
 }
 
-/** Empty for a song that can't hold lyrics of its own. */
-function songCustomLyricKey(song?: Song | null): string {
-  return songCustomCoverKey(song);
-}
-
 function getCustomLyricEntry(song?: Song | null): CustomLyricEntry | undefined {
-  return customLyricMap[songCustomLyricKey(song)];
+  return customLyricMap[songCustomCoverKey(song)];
 }
 
 function hasCustomLyricForSong(song?: Song | null): boolean {
@@ -65,7 +60,7 @@ function parseCustomLyricText(text = ''): LyricLine[] {
 
 /** Shows the song's own lyrics. False when there are none to show. */
 function applyCustomLyricState(
-  song: Song | null = currentLyricSong(),
+  song: Song | null = currentCoverSong(),
   silent = false,
   renderOptions?: LyricRenderOptions,
 ): boolean {
@@ -84,14 +79,14 @@ function applyCustomLyricState(
 
 /** The user's switch. Choosing "custom" opens the editor too. */
 function setLyricSourceMode(mode: string, silent = false): boolean {
-  const song = currentLyricSong();
+  const song = currentCoverSong();
   const source = mode === 'custom' ? 'custom' : 'original';
   if (source === 'original') applyOriginalLyricsState();
   const shown = source === 'original' || applyCustomLyricState(song, true);
   if (source === 'custom' && !silent) openCustomLyricModal();
   if (!shown) return false;
 
-  const key = songCustomLyricKey(song);
+  const key = songCustomCoverKey(song);
   if (key) {
     customLyricPrefs[key] = source;
     saveCustomLyricPrefs();
@@ -104,7 +99,7 @@ function updateCustomLyricControls(): void {
   const original = document.getElementById('lyric-source-original');
   const custom = document.getElementById('lyric-source-custom');
   if (!original || !custom) return;
-  const hasLyrics = hasCustomLyricForSong(currentLyricSong());
+  const hasLyrics = hasCustomLyricForSong(currentCoverSong());
   original.classList.toggle('active', lyricSourceMode !== 'custom');
   custom.classList.toggle('active', lyricSourceMode === 'custom');
   custom.classList.toggle('has-lyrics', hasLyrics);
@@ -118,7 +113,7 @@ function customLyricInput(): HTMLTextAreaElement {
 }
 
 function openCustomLyricModal(): void {
-  const song = currentLyricSong();
+  const song = currentCoverSong();
   if (!song) {
     showToast('先播放或选择一首歌');
     return;
@@ -153,8 +148,8 @@ function setCustomLyricStatus(text: string, tone?: 'good' | 'fail'): void {
 }
 
 function saveCustomLyricForCurrent(): void {
-  const song = customLyricEditorSong ?? currentLyricSong();
-  const key = songCustomLyricKey(song);
+  const song = customLyricEditorSong ?? currentCoverSong();
+  const key = songCustomCoverKey(song);
   const text = customLyricInput().value.trim();
   if (!key) {
     setCustomLyricStatus('请先播放或选择一首歌', 'fail');
@@ -179,7 +174,7 @@ function saveCustomLyricForCurrent(): void {
 }
 
 function deleteCustomLyricForCurrent(): void {
-  const key = songCustomLyricKey(customLyricEditorSong ?? currentLyricSong());
+  const key = songCustomCoverKey(customLyricEditorSong ?? currentCoverSong());
   if (!customLyricMap[key]) {
     setCustomLyricStatus(key ? '当前歌曲没有自定义歌词' : '请先播放或选择一首歌', 'fail');
     return;
@@ -195,14 +190,14 @@ function deleteCustomLyricForCurrent(): void {
 }
 
 function isShownLyricKey(key: string): boolean {
-  return songCustomLyricKey(currentLyricSong()) === key;
+  return songCustomCoverKey(currentCoverSong()) === key;
 }
 
 shareRecord(CUSTOM_LYRIC_STORE_KEY, {
   read: readCustomLyricMap,
   get: () => customLyricMap,
   set: lyrics => {
-    const key = songCustomLyricKey(currentLyricSong());
+    const key = songCustomCoverKey(currentCoverSong());
     const isShown = lyrics[key]?.text === customLyricMap[key]?.text;
     customLyricMap = lyrics;
     if (!isShown) applyPreferredLyricsForCurrent();
@@ -212,7 +207,7 @@ shareRecord(CUSTOM_LYRIC_PREF_STORE_KEY, {
   read: readCustomLyricPrefs,
   get: () => customLyricPrefs,
   set: prefs => {
-    const key = songCustomLyricKey(currentLyricSong());
+    const key = songCustomCoverKey(currentCoverSong());
     const isShown = prefs[key] === customLyricPrefs[key];
     customLyricPrefs = prefs;
     if (!isShown) applyPreferredLyricsForCurrent();

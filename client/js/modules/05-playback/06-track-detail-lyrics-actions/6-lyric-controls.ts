@@ -28,13 +28,9 @@ function toggleLyricGlitchCameraBind(): void {
 }
 
 function applyLyricSetting(reason: FxSaveReason, notice: string): void {
-  refreshStageLyricDisplayMode();
+  refreshCurrentLyricStyle();
   saveLyricLayout({ user: true, reason });
   showToast(notice);
-}
-
-function refreshStageLyricDisplayMode(): void {
-  refreshCurrentLyricStyle();
 }
 
 function updateLyricDisplayModeControls(): void {

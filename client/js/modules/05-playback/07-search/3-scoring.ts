@@ -64,18 +64,14 @@ function searchLooksLikeDerivative(text: unknown): boolean {
   return SEARCH_DERIVATIVE_MARKERS.test(String(text ?? ''));
 }
 
-function songAlbumName(song: Song): string {
-  return (typeof song.album === 'string' ? song.album : song.album?.name) ?? '';
-}
-
 function searchSongText(song: Song): string {
-  return `${song.name ?? ''} ${song.artist ?? ''} ${songAlbumName(song)}`.toLowerCase();
+  return `${song.name ?? ''} ${song.artist ?? ''} ${songAlbumTitle(song)}`.toLowerCase();
 }
 
 // ---- Score ----
 
 function searchTokenCoverage(tokens: string[], song: Song): SearchTokenCoverage {
-  const [title, artist, album] = [song.name, song.artist, songAlbumName(song)].map(simpleSearchNorm);
+  const [title, artist, album] = [song.name, song.artist, songAlbumTitle(song)].map(simpleSearchNorm);
   const countIn = (...texts: string[]) => tokens.filter(token => texts.some(text => text.includes(token))).length;
   return {
     total: tokens.length,
@@ -108,7 +104,7 @@ function searchPopularityScore(song: Song, sourceIndex: number): number {
 
 function scoreSongSearchResult(song: Song, q: string, sourceIndex: number): number {
   const query = simpleSearchNorm(q);
-  const [title, artist, album] = [song.name, song.artist, songAlbumName(song)].map(simpleSearchNorm);
+  const [title, artist, album] = [song.name, song.artist, songAlbumTitle(song)].map(simpleSearchNorm);
   const holds = (text: string, part: string) => !!text && !!part && text.includes(part);
   let score = searchPopularityScore(song, sourceIndex);
 
@@ -147,9 +143,9 @@ function searchCopyKey(song: Song): string {
 /** Shared by the copies of a recording on all services; empty when title or artists are missing. */
 function searchCanonicalSongKey(song: Song): string {
   const title = simpleSearchNorm(song.name);
-  const artists = sourceSwitchArtistParts(song).slice(0, 3).sort();
+  const artists = artistNameParts(song).slice(0, 3).sort();
   if (!title || !artists.length) return '';
-  const version = searchVersionSignature(`${song.name} ${songAlbumName(song)}`);
+  const version = searchVersionSignature(`${song.name} ${songAlbumTitle(song)}`);
   return `${title}|${artists.join('/')}|${version || 'studio'}`;
 }
 

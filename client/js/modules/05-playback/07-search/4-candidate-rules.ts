@@ -5,10 +5,6 @@ const SOURCE_SWITCH_BLOCKED_ARTIST_TOKENS = ['haiyan_covers'];
 // Singers whose songs circulate with guests added: theirs must come without. Each with all names, lower case.
 const SOURCE_SWITCH_STRICT_ARTIST_ALIASES = [['苏晚舟', 'wanzhousu', 'suwanzhou']];
 
-function sourceSwitchArtistParts(song?: Song | null): string[] {
-  return artistNameParts(song);
-}
-
 function sourceSwitchPartMatches(a: string, b: string): boolean {
   return !!a && !!b && (a.includes(b) || b.includes(a));
 }
@@ -26,7 +22,7 @@ function sourceSwitchSongHasBlockedArtist(song: Song): boolean {
 }
 
 function sourceSwitchStrictArtistRuleForSong(song: Song): string[] | null {
-  const artists = sourceSwitchArtistParts(song).join('|');
+  const artists = artistNameParts(song).join('|');
   const names = (aliases: string[]) => aliases.some(alias => artists.includes(simpleSearchNorm(alias)));
   return SOURCE_SWITCH_STRICT_ARTIST_ALIASES.find(names) ?? null;
 }
@@ -42,8 +38,8 @@ function sourceCandidateRejectReason(source: Song | null | undefined, candidate:
   if (!title || title !== simpleSearchNorm(candidate.name || candidate.title)) return 'title_mismatch';
   if (sourceSwitchSongHasBlockedArtist(candidate)) return 'blocked_artist';
   if (searchLooksLikeDerivative(searchSongText(candidate))) return 'derivative';
-  const sourceParts = sourceSwitchArtistParts(source);
-  const candidateParts = sourceSwitchArtistParts(candidate);
+  const sourceParts = artistNameParts(source);
+  const candidateParts = artistNameParts(candidate);
   if (!sourceSwitchPartsOverlap(sourceParts, candidateParts)) return 'artist_mismatch';
   const isStrict = !!sourceSwitchStrictArtistRuleForSong(source);
   return isStrict && sourceSwitchCandidateHasUnexpectedArtist(sourceParts, candidateParts) ? 'artist_extra' : '';

@@ -236,7 +236,7 @@ function searchResultDetails(song: Song): string {
     qishui: '汽水匹配源，播放会自动换源',
     spotify: 'Spotify 匹配源，播放会自动换源',
   };
-  return [songAlbumName(song), !song.playable && notes[songProviderKey(song)]].filter(Boolean).join('  ·  ');
+  return [songAlbumTitle(song), !song.playable && notes[songProviderKey(song)]].filter(Boolean).join('  ·  ');
 }
 
 function openSearchResultArtist(index: number): void {

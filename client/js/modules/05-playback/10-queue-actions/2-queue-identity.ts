@@ -39,6 +39,7 @@ function cloneSong(song: Song): Song {
   return hydrateCustomCover({ ...song });
 }
 
+/** The queue's current song, else the local file that plays or waits outside it. */
 function currentCoverSong(): Song | null {
   return playQueue[currentIdx] ?? currentLocalSong;
 }

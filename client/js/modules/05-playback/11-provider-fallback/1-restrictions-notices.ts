@@ -162,11 +162,6 @@ function playbackRestrictionNotice(
   }
 }
 
-function playbackRestrictionMessage(song: Song | null | undefined, data?: SongUrlReply | null): string {
-  const { title, body } = playbackRestrictionNotice(song, data);
-  return body || title;
-}
-
 // ---- Notice cards: newest on top, each for a few seconds ----
 
 function sourceFallbackStack(): HTMLElement {
@@ -200,8 +195,4 @@ function removeNoticeCard(card: Element): void {
   if (card.classList.contains('leaving')) return;
   card.classList.add('leaving');
   setTimeout(() => card.remove(), NOTICE_CARD_LEAVE_MS);
-}
-
-function closeSourceFallbackNotice(): void {
-  shownNoticeCards().forEach(removeNoticeCard);
 }

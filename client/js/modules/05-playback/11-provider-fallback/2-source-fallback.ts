@@ -195,6 +195,7 @@ function normalizeMatchText(text: unknown): string {
     .replace(/[\s·・\-—_.,，。:："'“”‘’/\\|]+/g, '');
 }
 
+/** A song's artists one by one, written as `normalizeMatchText` writes them. */
 function artistNameParts(song?: Song | null): string[] {
   const listed = Array.isArray(song?.artists) ? song.artists.map(artist => artist?.name) : [];
   const written = String(song?.artist ?? '').split(/[/,、&]|\s(?:feat|ft)\.?\s/i);
@@ -209,15 +210,11 @@ function isSameTitleArtist(a?: Song | null, b?: Song | null): boolean {
   return artistNameParts(a).some(name => artists.includes(name));
 }
 
-function sourceFallbackSongKey(song: Song): string {
-  return queueItemKey(song);
-}
-
 /** Shared by a song's copies on every service. */
 function sourceFallbackRecoveryContentKey(song: Song): string {
   const title = normalizeMatchText(song.name || song.title);
   const artists = artistNameParts(song);
-  return title && artists.length ? `${title}|${artists.sort().join(',')}` : sourceFallbackSongKey(song);
+  return title && artists.length ? `${title}|${artists.sort().join(',')}` : queueItemKey(song);
 }
 
 function sourceFallbackProviderAttemptKey(song: Song, provider: ServiceKey): string {

@@ -112,14 +112,6 @@ function generateControlGlassDisplacementMap(width: number, height: number, radi
   );
 }
 
-function generateSearchBoxGlassDisplacementMap(width: number, height: number, radius: number): string {
-  return generateControlGlassDisplacementMap(width, height, radius);
-}
-
-function generateSearchPillGlassDisplacementMap(width: number, height: number, radius: number): string {
-  return generateControlGlassDisplacementMap(width, height, radius);
-}
-
 /** Bends sideways only, a little. */
 function generateAccountPillGlassDisplacementMap(
   width: number,
@@ -193,7 +185,7 @@ function refreshGlassMap(
   width: number,
   height: number,
   radius: number,
-  generator: GlassMapGenerator,
+  generator: GlassMapGenerator = generateControlGlassDisplacementMap,
 ): void {
   const W = Math.round(width);
   const H = Math.round(height);
@@ -214,7 +206,7 @@ function updateGlassDisplacementMapForElement(
   el: Element | null,
   img: Element | null,
   stateKey: GlassMapKey,
-  generator: GlassMapGenerator = generateControlGlassDisplacementMap,
+  generator?: GlassMapGenerator,
 ): boolean {
   if (!el || !img) return false;
   const { width, height } = el.getBoundingClientRect();
@@ -255,7 +247,7 @@ function updateSearchPillGlassDisplacementMap(): boolean {
   const W = Math.max(96, Math.round(pill?.width ?? 0));
   const H = Math.max(32, Math.round(pill?.height ?? 0));
   const R = Math.max(12, Math.min(Math.round(pill?.radius ?? 14), Math.round(H / 2) + 10));
-  refreshGlassMap(img, 'searchPillKey', W, H, R, generateSearchPillGlassDisplacementMap);
+  refreshGlassMap(img, 'searchPillKey', W, H, R);
   return true;
 }
 
@@ -341,7 +333,6 @@ function updateSearchBoxGlassDisplacementMap(): boolean {
     document.getElementById('search-box'),
     document.getElementById('search-box-glass-map'),
     'searchBoxKey',
-    generateSearchBoxGlassDisplacementMap,
   );
   if (updated && hasSearchGlassClass('search-glass-priming')) return true;
   const changed = updated && (!hadMap || controlGlassState.searchBoxKey !== keyBefore);

@@ -34,11 +34,6 @@ const TAMSKETH_LATEST_ENTRY_SECONDS = 32;
 /** By song key. */
 var tamskethAudioDescriptorCache: Record<string, AutoMixAudioDescriptor> = {};
 
-/** The same as the beat map's. */
-function tamskethSongKey(song?: Song | null): string {
-  return beatMapSongKey(song);
-}
-
 // ---- Beats ----
 
 /** The picture is changing: work that could cost it a frame waits. */
@@ -55,7 +50,7 @@ async function ensureTamskethAutoMixBeatMap(
   if (!song || !key) return false;
   if (beatMapCache[key]) return true;
   // A preview's beats aren't the song's.
-  const plays = () => !song.trial && key === tamskethSongKey(playQueue[currentIdx]);
+  const plays = () => !song.trial && key === beatMapSongKey(playQueue[currentIdx]);
   if (context.currentIndex === currentIdx && currentBeatMap && plays()) {
     keepTamskethBeatMap(key, currentBeatMap, song);
     return true;
@@ -152,7 +147,7 @@ function postTamskethJson(path: string, body: unknown): Promise<any> {
 
 /** Asks the song's service, and again once the address may have run out. Null when it has no whole song. */
 async function tamskethAutoMixAudioDescriptor(song: Song): Promise<AutoMixAudioDescriptor | null> {
-  const key = tamskethSongKey(song);
+  const key = beatMapSongKey(song);
   const known = tamskethAudioDescriptorCache[key];
   if (known?.expiresAt > Date.now()) return known;
   const url = await fetchBeatPrefetchAudioUrl(song);

@@ -222,8 +222,8 @@ function tamskethTransitionStillCurrent(
 
 function isTamskethPairQueued({ fromKey, toKey, currentIndex, nextIndex }: PendingTransition): boolean {
   return (
-    (!fromKey || tamskethSongKey(playQueue[currentIndex]) === fromKey) &&
-    (!toKey || tamskethSongKey(playQueue[nextIndex]) === toKey)
+    (!fromKey || beatMapSongKey(playQueue[currentIndex]) === fromKey) &&
+    (!toKey || beatMapSongKey(playQueue[nextIndex]) === toKey)
   );
 }
 

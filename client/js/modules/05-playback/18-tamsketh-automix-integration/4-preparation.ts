@@ -17,7 +17,7 @@ function initTamskethAutoMix(): AutoMixEngine {
   if (tamskethAutoMix) return tamskethAutoMix;
   tamskethAutoMix = TamskethAutoMix.createTamskethAutoMix({
     minMixConfidence: 0.64,
-    getKey: tamskethSongKey,
+    getKey: beatMapSongKey,
     ensureBeatMap: ensureTamskethAutoMixBeatMap,
     planTransition: planTamskethTransition,
     prepareAudioUrl: tamskethAutoMixAudioDescriptor,
@@ -85,7 +85,7 @@ async function runTamskethAutoMixPrepare(
   const nextSong = playQueue[nextIndex];
   if (!currentSong || !nextSong) return;
   updateTamskethAutoMixUi('preparing');
-  const keys = [currentSong, nextSong].map(tamskethSongKey);
+  const keys = [currentSong, nextSong].map(beatMapSongKey);
   const { status, pending } = await tamskethAutoMix.prepare({
     token,
     currentIndex,
@@ -96,7 +96,7 @@ async function runTamskethAutoMixPrepare(
     introBedLeadSec: 12,
   });
   if (!isCurrent() || !audio || audio.paused) return;
-  if ([currentIndex, nextIndex].some((index, i) => tamskethSongKey(playQueue[index]) !== keys[i])) return;
+  if ([currentIndex, nextIndex].some((index, i) => beatMapSongKey(playQueue[index]) !== keys[i])) return;
   updateTamskethAutoMixUi(status);
   if (pending) {
     prepareTamskethPendingAudio(pending);

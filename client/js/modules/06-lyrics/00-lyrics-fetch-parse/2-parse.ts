@@ -90,10 +90,6 @@ function hasUsableLyricLines(lines?: LyricLine[] | null): boolean {
 
 // ---- The title line: stands in for missing words ----
 
-function currentLyricSong(): Song | null {
-  return currentCoverSong();
-}
-
 /** Title and artist; what the record lacks is taken from the track display. */
 function lyricFallbackTextForSong(song?: Song | null): string {
   const shown = (id: string) => document.getElementById(id)?.textContent?.trim();
@@ -105,7 +101,7 @@ function lyricFallbackTextForSong(song?: Song | null): string {
 }
 
 function currentLyricFallbackText(): string {
-  return lyricFallbackTextForSong(currentLyricSong());
+  return lyricFallbackTextForSong(currentCoverSong());
 }
 
 function withLyricFallbackForSong(song?: Song | null, lines: LyricLine[] = []): LyricLine[] {
@@ -116,7 +112,7 @@ function withLyricFallbackForSong(song?: Song | null, lines: LyricLine[] = []): 
 }
 
 function withLyricFallback(lines?: LyricLine[]): LyricLine[] {
-  return withLyricFallbackForSong(currentLyricSong(), lines);
+  return withLyricFallbackForSong(currentCoverSong(), lines);
 }
 
 function lyricsAreFallbackTitleOnly(lines: LyricLine[] = []): boolean {

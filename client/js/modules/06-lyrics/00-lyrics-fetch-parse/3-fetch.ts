@@ -123,6 +123,6 @@ function cancelPendingTrackFallbackLyrics(): void {
 }
 
 function showTitleLineOfSong(song: Song | null): void {
-  setOriginalLyricsState(withLyricFallbackForSong(song ?? currentLyricSong(), []));
+  setOriginalLyricsState(withLyricFallbackForSong(song ?? currentCoverSong(), []));
   applyPreferredLyricsForCurrent();
 }

@@ -81,7 +81,7 @@ function mergeNeteaseFallbackTranslationsIntoCurrent(
   payload: LyricTranslationPayload,
   key: string,
 ): boolean {
-  const current = currentLyricSong();
+  const current = currentCoverSong();
   const { lines, hasNativeKaraoke, timingSource, translationLines } = originalLyricsState;
   if (
     !isTokenOfCurrentTrack(token) ||

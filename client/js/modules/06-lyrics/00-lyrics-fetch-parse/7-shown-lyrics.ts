@@ -83,12 +83,12 @@ function applyOriginalLyricsState(renderOptions?: LyricRenderOptions): void {
 /** The user's choice for the song; without one, their own lyrics step in where the service has none. */
 function preferredLyricSourceForSong(song?: Song | null): 'custom' | 'original' {
   if (!hasCustomLyricForSong(song)) return 'original';
-  const chosen = customLyricPrefs[songCustomLyricKey(song)];
+  const chosen = customLyricPrefs[songCustomCoverKey(song)];
   return chosen ?? (originalLyricsState.timingSource === 'fallback' ? 'custom' : 'original');
 }
 
 function applyPreferredLyricsForCurrent(silent = true): void {
-  const song = currentLyricSong();
+  const song = currentCoverSong();
   const renderOptions: LyricRenderOptions = { preserveSame: true, reason: 'applyPreferredLyricsForCurrent' };
   if (preferredLyricSourceForSong(song) === 'custom' && applyCustomLyricState(song, silent, renderOptions)) return;
   applyOriginalLyricsState(renderOptions);
@@ -108,7 +108,7 @@ function currentAppliedLyricRenderSignature(): string {
 
 function lyricStateRenderSignature(state: LyricState): string {
   return [
-    songCustomLyricKey(currentLyricSong()),
+    songCustomCoverKey(currentCoverSong()),
     lyricSourceMode,
     state.hasNativeKaraoke ? '1' : '0',
     state.timingSource,
@@ -165,8 +165,8 @@ function renderLyrics(options?: LyricRenderOptions | null): void {
   else scheduleStageLyricFullTrackWarmup('lyrics-ready-preload', 24);
 }
 
-/** Every progress tick calls this; the stage moves its highlight in its own frames. */
-function updateLyricsHighlight() {}
+/** Each progress tick calls it, for tools that replace it to listen: the stage moves its highlight in its own frames. */
+function updateLyricsHighlight(): void {}
 
 /** Switches the stage lyrics on or off; without `force`, the other way. */
 function toggleLyricsPanel(force?: boolean): void {

@@ -76,7 +76,7 @@ async function openPlaylistPanelDetail(provider: unknown, pid: unknown, title = 
     error: '',
     message: '',
   };
-  renderPlaylistPanelDetailState();
+  renderUserPlaylistsList();
   scrollPlaylistPanelDetailIntoView(key);
   await loadMorePlaylistPanelDetailTracks('initial');
 }
@@ -84,7 +84,7 @@ async function openPlaylistPanelDetail(provider: unknown, pid: unknown, title = 
 function closePlaylistPanelDetail(): void {
   cancelPlaylistPanelDetailRequest();
   Object.assign(playlistPanelDetailState, { key: '', tracks: [], playlist: null, error: '', message: '' });
-  renderPlaylistPanelDetailState();
+  renderUserPlaylistsList();
 }
 
 function cancelPlaylistPanelDetailRequest(): void {
@@ -151,7 +151,7 @@ async function loadMorePlaylistPanelDetailTracks(reason: 'initial' | 'warm' | 's
   state.loadingMore = false;
   if (!initial) renderPlaylistPanelDetailRows();
   else {
-    renderPlaylistPanelDetailState();
+    renderUserPlaylistsList();
     scrollPlaylistPanelDetailIntoView(key);
     if (state.hasMore) {
       state.warmTimer = window.setTimeout(() => {
@@ -206,10 +206,6 @@ function maybeGrowPlaylistPanelDetailRenderLimit(): void {
 }
 
 // ---- Drawing ----
-
-function renderPlaylistPanelDetailState(): void {
-  renderUserPlaylistsList();
-}
 
 function renderPlaylistPanelDetailRows(): void {
   if (playlistPanelDetailState.key) renderUserPlaylistsList({ animate: false, preserveScroll: true });
@@ -381,5 +377,5 @@ async function togglePlaylistPanelCollection(collected: boolean): Promise<void> 
   showToast('已取消收藏歌单');
   if (playlistPanelDetailState.key === key) closePlaylistPanelDetail();
   await refreshUserPlaylists(true);
-  renderPlaylistPanelDetailState();
+  renderUserPlaylistsList();
 }

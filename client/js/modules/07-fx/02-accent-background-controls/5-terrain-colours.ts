@@ -28,22 +28,12 @@ function sonicHexRgb(hex: unknown, fallback = '#ffffff'): { r: number; g: number
   return hexToRgb(normalizeHexColor(hex || fallback, fallback));
 }
 
-/** As `mixHex`, which the wallpaper's page has, too. */
-function sonicMixHex(a: unknown, b: unknown, t: number): string {
-  return mixHex(a, b, t);
-}
-
 /** A palette's colour as it is, from either notation. */
 function sonicRawPaletteHex(value: unknown, fallback = '#ffffff'): string {
   const text = String(value ?? '').trim();
   const otherwise = normalizeHexColor(fallback, '#ffffff');
   const rgb = /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)/i.exec(text)?.slice(1).map(Number);
   return rgb?.every(Number.isFinite) ? rgbToHexColor(rgb[0], rgb[1], rgb[2]) : normalizeHexColor(text, otherwise);
-}
-
-/** A palette's colour, lifted until it can be seen. */
-function sonicPaletteHex(value?: string | null, fallback?: string, minLum?: number): string {
-  return lyricPaletteColorToHex(value, fallback, minLum);
 }
 
 // ---- The controls ----
@@ -56,12 +46,12 @@ function findSonicGroundColor(keyOrPicker: unknown): SonicGroundColorControl | u
 function sonicGroundCoverPreviewColors(): Record<SonicGroundColorKey, string> {
   const palette: Partial<LyricPalette> = stageLyrics.coverPalette || stageLyrics.palette || {};
   const { primary, secondary, highlight } = palette;
-  const main = sonicPaletteHex(primary || secondary || highlight, '#33e6ff', 0.42);
+  const main = lyricPaletteColorToHex(primary || secondary || highlight, '#33e6ff', 0.42);
   return {
-    sonicGroundBaseColor: sonicMixHex('#05070c', main, 0.12),
+    sonicGroundBaseColor: mixHex('#05070c', main, 0.12),
     sonicGroundCoolColor: main,
-    sonicGroundWarmColor: sonicPaletteHex(highlight || primary || secondary, '#ffd070', 0.48),
-    sonicGroundAccentColor: sonicPaletteHex(secondary || primary || highlight, '#7fd8ff', 0.4),
+    sonicGroundWarmColor: lyricPaletteColorToHex(highlight || primary || secondary, '#ffd070', 0.48),
+    sonicGroundAccentColor: lyricPaletteColorToHex(secondary || primary || highlight, '#7fd8ff', 0.4),
   };
 }
 

@@ -283,9 +283,6 @@ function stopPreparedWallpaperStreams(streams: WallpaperEnginePreparedStreams, i
   }
 }
 
-function storeWallpaperEnginePreparedCaptureStream(sessionId: string, stream: MediaStream): void {
-  storePreparedWallpaperStream(wallpaperEnginePreparedCaptureStreams, sessionId, stream);
-}
 /** Whoever takes a stream stops it. */
 function takeWallpaperEnginePreparedCaptureStream(sessionId: string): MediaStream | null {
   return takePreparedWallpaperStream(wallpaperEnginePreparedCaptureStreams, sessionId);
@@ -295,9 +292,6 @@ function stopWallpaperEnginePreparedCaptureStreams(sessionId?: string): void {
   stopPreparedWallpaperStreams(wallpaperEnginePreparedCaptureStreams, sessionId);
 }
 
-function storeWallpaperEnginePreparedGlassCaptureStream(sessionId: string, stream: MediaStream): void {
-  storePreparedWallpaperStream(wallpaperEnginePreparedGlassCaptureStreams, sessionId, stream);
-}
 /** Whoever takes a stream stops it. */
 function takeWallpaperEnginePreparedGlassCaptureStream(sessionId: string): MediaStream | null {
   return takePreparedWallpaperStream(wallpaperEnginePreparedGlassCaptureStreams, sessionId);

@@ -33,10 +33,6 @@ function setFxPanelTab(tab?: string): void {
   repositionFxFloatingPanels();
 }
 
-function organizeFxPanel(): void {
-  organizeFxConsoleWorkspace();
-}
-
 // ---- Captions ----
 
 /** Gives title and sliders their captions, and adds what the page lacks. */

@@ -268,7 +268,7 @@ function flushStageLyricRealtimeRefresh(): void {
   clearTimeout(lyricRealtimeRefreshTimer);
   lyricRealtimeRefreshTimer = 0;
   lyricRealtimeLastRefreshAt = performance.now();
-  refreshStageLyricDisplayMode();
+  refreshCurrentLyricStyle();
 }
 
 // ---- Back to the default ----

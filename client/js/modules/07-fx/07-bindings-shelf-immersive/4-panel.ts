@@ -30,7 +30,7 @@ const FX_PANEL_CLOSING_MS = 280;
 function bindFxPanel(): void {
   liftFxFloatingPopups();
   relabelFxPanelControls();
-  organizeFxPanel();
+  organizeFxConsoleWorkspace();
   bindHotkeySettings();
   bindCloseBehaviorControls();
   bindStartupResumeModeControls();
@@ -181,7 +181,7 @@ function resetFx(): void {
   };
   applyCoverParticleResolution(fx.coverResolution, { reload: true });
   updateFxInputs();
-  refreshStageLyricDisplayMode();
+  refreshCurrentLyricStyle();
   applyDesktopLyricsState(true);
   pushDesktopLyricsState(true);
   applyWallpaperModeState();

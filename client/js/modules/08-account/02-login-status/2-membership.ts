@@ -65,11 +65,6 @@ function applyKugouPlaybackStatusEvidence(reply?: any): boolean {
   return true;
 }
 
-/** Says whether the QQ record has changed. It never does: that a member's song played shows no membership. */
-function applyQQPlaybackStatusEvidence(_reply?: any, _song?: Song | null): boolean {
-  return false;
-}
-
 /** Earlier versions kept such evidence. */
 function clearQQPlaybackVipEvidence(): void {
   removeStoredText(QQ_PLAYBACK_VIP_EVIDENCE_STORE_KEY);

@@ -157,10 +157,6 @@ function cancelPendingSearchPeekReveal(): void {
   searchPeekRevealPending = false;
 }
 
-function isSearchPeekRevealPending(): boolean {
-  return searchPeekRevealPending;
-}
-
 // ---- The playlist panel's motion ----
 
 /** How long the playlist panel slides: "close", or anything else for opening. */

@@ -249,7 +249,7 @@ function normalizeDesktopLyricText(text: unknown): string {
 
 /** What the windows outside the player say about the song. */
 function currentDesktopSongMeta(): { title: string; artist: string; cover: string } {
-  const song: (Song & { author?: string }) | null = playQueue[currentIdx] ?? currentLyricSong();
+  const song: (Song & { author?: string }) | null = currentCoverSong();
   const artist = song?.artist || song?.ar || song?.author || '';
   return {
     title: String(song?.name || song?.title || 'Vorlane'),
