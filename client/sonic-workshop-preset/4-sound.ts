@@ -61,7 +61,7 @@ function buildAudioSamples(bands?: WorkshopBands | null): WorkshopAudioFrame {
   const bassDrive = Math.max(level('subBass'), level('bass'));
   const lift = WORKSHOP_AUDIO_LOW_LIFT * beat + 0.022 * bassDrive;
   const inputGain = workshopSetting('sonicWorkshopInputGain', 82, 40, 100) / 100;
-  const gain = inputGain * (workshopIsPlaying() ? 1 : WORKSHOP_AUDIO_PAUSED_GAIN);
+  const gain = inputGain * (isTrackPlaying() ? 1 : WORKSHOP_AUDIO_PAUSED_GAIN);
   const stats = workshopAudioFrameStats(frequencyData);
   return Array.from(
     { length: WORKSHOP_AUDIO_SAMPLES },

@@ -2,10 +2,6 @@
 
 const WORKSHOP_COVER_SIZE = 512;
 
-function workshopIsPlaying(): boolean {
-  return playing && !!audio && !audio.paused;
-}
-
 function buildMediaState(): WorkshopMediaState {
   const song = sonicWorkshopCurrentSong();
   const { primary, secondary, highlight } = workshopPalette();
@@ -15,7 +11,7 @@ function buildMediaState(): WorkshopMediaState {
     thumbnail: songCoverSrc(song, WORKSHOP_COVER_SIZE),
     primaryColor: cssColorToHex(primary || secondary || highlight, '#6bd9ff'),
     textColor: cssColorToHex(highlight || primary, '#f8fbff'),
-    isPlaying: workshopIsPlaying(),
+    isPlaying: isTrackPlaying(),
     position: finiteOr(Number(audio?.currentTime), 0),
     duration: workshopDuration(song),
   };

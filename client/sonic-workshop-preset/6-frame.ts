@@ -195,7 +195,7 @@ function workshopMediaChanged(): boolean {
   const changed = noteValue(mediaSources, 0, song);
   const renamed = noteValue(mediaSources, 1, song?.name);
   const measured = noteValue(mediaSources, 2, workshopDuration(song));
-  const paused = noteValue(mediaSources, 3, workshopIsPlaying());
+  const paused = noteValue(mediaSources, 3, isTrackPlaying());
   const recoloured = noteValue(mediaSources, 4, stageLyrics.coverPalette || stageLyrics.palette);
   const moved = noteValue(mediaSources, 5, Math.floor(2 * (audio?.currentTime || 0)));
   return changed || renamed || measured || paused || recoloured || moved;

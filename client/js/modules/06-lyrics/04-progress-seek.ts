@@ -153,7 +153,7 @@ function isProgressDragPreviewActive(): boolean {
     if (now < state.previewHoldUntil) return true;
     const mayStillSettle =
       now - state.previewSettleStartedAt < PREVIEW_SETTLE_LIMIT_MS &&
-      progressSeekMediaStillCurrent(state.previewSettleMedia, state.previewSettleMediaSrc);
+      isSameAudioPlaybackTarget(state.previewSettleMedia, state.previewSettleMediaSrc);
     if (mayStillSettle) {
       state.previewHoldUntil = now + PREVIEW_HOLD_EXTENSION_MS;
       return true;
@@ -365,7 +365,7 @@ function endProgressDrag(event?: PointerEvent | null, commit?: boolean): void {
   } else {
     clearProgressPreviewHold();
     state.resumePlaySerial = 0;
-    if (progressSeekMediaStillCurrent(state.media, state.mediaSrc)) restorePlaybackGain();
+    if (isSameAudioPlaybackTarget(state.media, state.mediaSrc)) restorePlaybackGain();
     updatePlaybackProgressUi();
   }
   state.media = null;
@@ -391,10 +391,6 @@ function seekByKey(event: KeyboardEvent): void {
 
 // ---- The seek ----
 
-function progressSeekMediaStillCurrent(media: HTMLMediaElement | null, mediaSrc: string): boolean {
-  return !!media && media === audio && mediaSourceAddress(media) === mediaSrc;
-}
-
 /** Moves the element there, silent until it has arrived. True when it has. */
 async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): Promise<boolean> {
   const state = progressDragState;
@@ -405,7 +401,7 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
   const target = clampRange(Number(targetTime) || 0, 0, duration);
   const position = Math.min(target, Math.max(0, duration - SEEK_END_MARGIN_SECONDS));
   const serial = ++state.commitSerial;
-  const superseded = () => serial !== state.commitSerial || !progressSeekMediaStillCurrent(media, mediaSrc);
+  const superseded = () => serial !== state.commitSerial || !isSameAudioPlaybackTarget(media, mediaSrc);
   if (superseded()) {
     clearProgressPreviewHold();
     state.resumePlaySerial = 0;
@@ -456,7 +452,7 @@ async function resumeLostSeek(resumeAt: number, isWanted: () => boolean): Promis
 
 /** Asks for sound at the target; it fades in once it runs. */
 function primeProgressSeekPlayback(media: HTMLAudioElement, mediaSrc: string, serial: number): boolean {
-  if (serial !== progressDragState.commitSerial || !progressSeekMediaStillCurrent(media, mediaSrc)) return false;
+  if (serial !== progressDragState.commitSerial || !isSameAudioPlaybackTarget(media, mediaSrc)) return false;
   progressDragState.resumePlaySerial = serial;
   attemptAudioPlay({ manual: true, silent: true, fade: true });
   return true;
@@ -470,7 +466,7 @@ function restoreProgressSeekAudio(
 ): void {
   const state = progressDragState;
   if (serial !== state.commitSerial) return;
-  if (!progressSeekMediaStillCurrent(media, mediaSrc)) {
+  if (!isSameAudioPlaybackTarget(media, mediaSrc)) {
     clearProgressPreviewHold(serial);
     return;
   }
@@ -487,7 +483,7 @@ function restoreProgressSeekAudio(
 
 function progressSeekTargetReached(media: HTMLMediaElement, targetTime: number, serial: number): boolean {
   const { commitSerial, previewSettleMediaSrc } = progressDragState;
-  if (serial !== commitSerial || !progressSeekMediaStillCurrent(media, previewSettleMediaSrc)) return false;
+  if (serial !== commitSerial || !isSameAudioPlaybackTarget(media, previewSettleMediaSrc)) return false;
   if (media.seeking || media.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return false;
   return media.currentTime >= Math.max(0, targetTime - 0.45) && media.currentTime <= targetTime + 1.5;
 }

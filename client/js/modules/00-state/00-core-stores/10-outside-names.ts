@@ -226,6 +226,10 @@ function applyQQPlaybackStatusEvidence(): boolean {
   return false;
 }
 
+function progressSeekMediaStillCurrent(media: HTMLMediaElement | null, mediaSrc: string): boolean {
+  return isSameAudioPlaybackTarget(media, mediaSrc);
+}
+
 // ---- Screens and scene ----
 
 function renderPlaylistPanelDetailState(): void {
@@ -261,6 +265,10 @@ function generateSearchPillGlassDisplacementMap(width: number, height: number, r
 }
 
 // ---- The phone's and the desktop's shells ----
+
+function normalizeDesktopLyricText(text?: string | null): string {
+  return normalizeStageLyricText(text);
+}
 
 function detectVorlaneAndroidShell(): boolean {
   return isVorlaneAndroidClient();

@@ -30,7 +30,7 @@ function playbackProviderLabel(song?: Song | null): string {
 
 // ---- The refusal ----
 
-function playbackRestrictionRawCategory(song: Song | null | undefined, data?: SongUrlReply | null): string {
+function playbackRestrictionRawCategory(_song: Song | null | undefined, data?: SongUrlReply | null): string {
   const { reason, category, errorCategory, restriction } = data ?? {};
   return String(reason || category || errorCategory || restriction?.category || restriction?.reason || '');
 }

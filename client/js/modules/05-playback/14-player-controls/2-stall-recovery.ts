@@ -25,6 +25,7 @@ interface StallRecoveryOptions extends PlayAttemptOptions {
   ownerQueueItemKey?: string;
 }
 
+/** Whether the element is still the current one, with the address that it had. */
 function isSameAudioPlaybackTarget(media: HTMLMediaElement | null, address: string): boolean {
   return !!media && media === audio && mediaSourceAddress(media) === address;
 }

@@ -30,6 +30,7 @@ const FX_SWITCHES: Partial<Record<FxSwitchKey, FxSwitch>> = {
   bloom: { notices: ['溢光已开启', '溢光已关闭'] },
   edge: { notices: ['已开启轮廓高亮', '已关闭轮廓高亮'] },
   aiDepth: { apply: () => applyAIDepthSetting() },
+  // There's no such layer any more: `createFloatLayer` puts the setting back, and the switch stays off.
   floatLayer: { apply: on => (on ? createFloatLayer() : destroyFloatLayer()) },
   desktopLyrics: { notices: ['桌面歌词已开启', '桌面歌词已关闭'], apply: () => applyDesktopLyricsState(true) },
   desktopLyricsClickThrough: {

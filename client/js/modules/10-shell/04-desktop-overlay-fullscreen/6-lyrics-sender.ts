@@ -221,30 +221,24 @@ function currentDesktopLyricSnapshot(): Pick<DesktopLyricsPayload, 'text' | 'pro
     const nextLine = lyricsLines[next];
     if (next) {
       return {
-        text: normalizeDesktopLyricText(line.text) || normalizeDesktopLyricText(currentLyricFallbackText()),
+        text: normalizeStageLyricText(line.text) || normalizeStageLyricText(currentLyricFallbackText()),
         progress: getLyricLineProgress(line, nextLine, time),
         progressSpan: Math.max(0.75, lyricLineEnd(line, nextLine, time) - line.t),
       };
     }
-    const intro = normalizeDesktopLyricText(currentLyricFallbackText());
+    const intro = normalizeStageLyricText(currentLyricFallbackText());
     if (intro) {
       const duration = Math.max(0.8, nextLine.t);
       const introLine = { t: 0, duration, text: intro, charCount: intro.length, fallback: true };
       return { text: intro, progress: getLyricLineProgress(introLine, null, time), progressSpan: duration };
     }
   }
-  const shown = normalizeDesktopLyricText(stageLyrics.currentText);
+  const shown = normalizeStageLyricText(stageLyrics.currentText);
   return {
-    text: shown || normalizeDesktopLyricText(currentDesktopSongMeta().title),
+    text: shown || normalizeStageLyricText(currentDesktopSongMeta().title),
     progress: shown ? clamp01(stageLyrics.current?.userData.shownLyricProgress || 0) : 0,
     progressSpan: 4.8,
   };
-}
-
-function normalizeDesktopLyricText(text: unknown): string {
-  return String(text ?? '')
-    .replace(/\s+/g, ' ')
-    .trim();
 }
 
 /** What the windows outside the player say about the song. */
