@@ -125,6 +125,7 @@ function renderProgressPreview(currentSec: unknown, durationSec: unknown): void 
   $progressBar.setAttribute('aria-valuemax', String(Math.round(duration)));
 }
 
+/** Shows the song's position, or during a drag the one it would get. */
 function updatePlaybackProgressUi(): void {
   if (isProgressDragPreviewActive()) {
     renderProgressPreview(getProgressPreviewClockSeconds(), progressDragState.previewDuration);

@@ -21,6 +21,7 @@ var lyricTimingPopoverCloseTimer = 0;
 
 // ---- Clock ----
 
+/** The position by which all lyrics go: the song's, moved by the user's offset for it. */
 function getAdjustedLyricPlaybackTime(seconds: number): number {
   return Math.max(0, (Number.isFinite(seconds) ? seconds : 0) + getActiveLyricTimingOffsetSeconds());
 }

@@ -17,6 +17,7 @@ function buildLyricColorControls(): void {
 
 // ---- What the controls show ----
 
+/** Shows the lyrics' colour in the console, and whether it follows the cover. */
 function updateLyricColorControls(): void {
   const isCustom = fx.lyricColorMode === 'custom';
   const color = normalizeHexColor(fx.lyricColor);
@@ -29,6 +30,7 @@ function updateLyricColorControls(): void {
   }
 }
 
+/** Shows the sung words' colour in the console, and whether it follows the lyrics'. */
 function updateLyricHighlightControls(): void {
   const isCustom = fx.lyricHighlightMode === 'custom';
   const color = normalizeHexColor(fx.lyricHighlightColor);
@@ -37,6 +39,7 @@ function updateLyricHighlightControls(): void {
   document.getElementById('lyric-highlight-auto-btn')?.classList.toggle('active', !isCustom);
 }
 
+/** Shows the glow's colour and switches in the console. */
 function updateLyricGlowControls(): void {
   const isLinked = fx.lyricGlowLinked !== false;
   const color = normalizeHexColor(fx.lyricGlowColor || '#9db8cf');

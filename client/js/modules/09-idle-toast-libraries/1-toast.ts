@@ -3,6 +3,7 @@ const TOAST_MS = 2600;
 
 var toastTimer = 0;
 
+/** One line for a moment. The next toast takes its place. */
 function showToast(msg?: unknown) {
   const toast = document.getElementById('toast');
   if (!toast) return;

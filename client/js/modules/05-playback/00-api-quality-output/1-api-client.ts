@@ -81,6 +81,7 @@ function isVorlaneRemoteApiPath(url?: string | null): boolean {
   return url === '/api' || !!url?.startsWith('/api/');
 }
 
+/** In the phone's shell, and in any browser on Android. */
 function isVorlaneAndroidClient(): boolean {
   const bridge = (window as { vorlaneAndroid?: { getPlatform?(): string } }).vorlaneAndroid;
   return /android/i.test(navigator.userAgent) || /android/i.test(String(bridge?.getPlatform?.()));

@@ -1,5 +1,6 @@
 // From the addresses that songs, lists and accounts carry to those that the page loads.
 
+/** A picture that the page holds itself: it needs neither the proxy nor a size. */
 function isInlineCoverSrc(src: unknown): boolean {
   return /^(data:image\/|blob:)/i.test(String(src ?? ''));
 }

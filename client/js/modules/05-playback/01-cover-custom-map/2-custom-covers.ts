@@ -18,6 +18,7 @@ function songCustomCoverKey(song?: Song | null): string {
   return title || artist ? `meta:${`${title}|${artist}`.slice(0, 220)}` : '';
 }
 
+/** Empty when the user has given the song none. */
 function getCustomCoverForSong(song?: Song | null): string {
   if (!song) return '';
   const key = songCustomCoverKey(song);
@@ -31,6 +32,7 @@ function hydrateCustomCover<T extends Song | null | undefined>(song: T): T {
   return song;
 }
 
+/** The user's own cover, else the service's in the wanted size. Empty when there is none. */
 function songCoverSrc(song?: Song | null, size?: number): string {
   return getCustomCoverForSong(song) || coverUrlWithSize(song?.cover, size);
 }
@@ -100,6 +102,7 @@ function renderChangedCovers(label: string) {
   updateCustomCoverButton();
 }
 
+/** The button that takes the user's own cover away again; the search box makes room for it. */
 function updateCustomCoverButton() {
   const hasCover = !!getCustomCoverForSong(currentCoverSong());
   document.getElementById('search-area')?.classList.toggle('has-cover-action', hasCover);

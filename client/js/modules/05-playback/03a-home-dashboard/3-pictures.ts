@@ -69,6 +69,7 @@ function homeDashboardSubtitle(song?: Song | null): string {
   return song ? song.artist || song.singer || songAlbumTitle(song) || songSourceLabel(song) : '';
 }
 
+/** As `songCoverSrc`, also for records that name their picture otherwise. */
 function homeDashboardSongCover(song?: Song | null, size = 320): string {
   if (!song) return '';
   return songCoverSrc(song, size) || song.cover || song.picUrl || '';

@@ -5,6 +5,7 @@ const HOME_DASHBOARD_REFRESH_MS = 15_000;
 
 var homeDashboardRefreshTimer = 0;
 
+/** Draws the whole dashboard, and starts the timer that keeps clock and figures up to date. */
 function renderHomeDashboard(): void {
   renderHomeDashboardHero();
   renderHomeDashboardQuickCards();

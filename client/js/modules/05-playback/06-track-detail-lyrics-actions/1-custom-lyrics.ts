@@ -95,6 +95,7 @@ function setLyricSourceMode(mode: string, silent = false): boolean {
   return true;
 }
 
+/** The switch between the service's lyrics and the user's own. */
 function updateCustomLyricControls(): void {
   const original = document.getElementById('lyric-source-original');
   const custom = document.getElementById('lyric-source-custom');

@@ -32,6 +32,7 @@ interface DetailSongList {
   about(song: Song): string;
 }
 
+/** Number of the latest details: a reply for earlier ones changes nothing. */
 var trackDetailSeq = 0;
 var detailCommentSong: Song | null = null; // the song of the open view
 
@@ -76,6 +77,7 @@ function closeTrackDetailModal() {
   });
 }
 
+/** Call after drawing: new lists have to learn the eased wheel. */
 function bindTrackDetailScrollers() {
   const body = document.getElementById('track-detail-body');
   if (!body) return;
@@ -114,6 +116,7 @@ function songDetailView({ song, seq, cover, title, source }: DetailSubject): Det
 
 // ---- Texts ----
 
+/** Where the song comes from, in the user's words. */
 function songSourceLabel(song?: Song | null): string {
   if (!song) return '未知';
   const service = songProviderKey(song);
@@ -170,10 +173,12 @@ function mediaCoverHtml(src: string): string {
   return pictureHtml(src, attributes, '<i class="media-cover"></i>');
 }
 
+/** What a list says instead of rows. Takes plain text. */
 function emptyLineHtml(text: string): string {
   return `<div class="empty-line">${escHtml(text)}</div>`;
 }
 
+/** Says in a list's place why it has no rows. */
 function showDetailListMessage(id: string, text: string) {
   const list = document.getElementById(id);
   if (list) list.innerHTML = emptyLineHtml(text);

@@ -154,6 +154,7 @@ function songAccountUnsupportedMessage(provider: SongAccount, action: 'like' | '
 
 // ---- Liked state ----
 
+/** As its service last told; for a song that nobody has asked about, false. */
 function isSongLiked(song?: Song | null): boolean {
   return !!likedSongMap[songAccountStateKey(song)];
 }
@@ -238,6 +239,7 @@ function refreshLikeControls(label: string, queueOpts?: { scrollCurrent: boolean
   refreshSearchResultActionStates();
 }
 
+/** The heart and the collect button of the control bar. */
 function updateLikeButtons(song: Song | null = currentCoverSong()) {
   const heart = document.getElementById('heart-btn');
   if (heart) {

@@ -28,10 +28,12 @@ function collectQueueIndex(i: number) {
   collectDetailSong(playQueue[i]);
 }
 
+/** For a row of the shelf or the details: asks which playlist takes the song. */
 function collectDetailSong(song?: Song | null) {
   if (song) openCollectModal(song);
 }
 
+/** Also forgets which song was to be collected. */
 function closeCollectModal() {
   closeAnimatedModal(document.getElementById('collect-modal'), () => {
     collectTargetSong = null;

@@ -22,9 +22,12 @@ interface MusicSearchAnswer {
   hasMore: boolean;
 }
 
+/** The search's field. */
 const $input = document.getElementById('search-input') as HTMLInputElement;
+/** The search's results, songs and podcasts alike. */
 const $results = document.getElementById('search-results')!;
 
+/** Number of the latest search, for songs or podcasts: a reply to an earlier one changes nothing. */
 var searchRequestSeq = 0;
 /** The search that waits for the typing to pause. */
 var searchTimer = 0;
@@ -77,6 +80,7 @@ function searchProviderLoginNotice(mode: SearchMode): string {
     : '当前没有可用的音乐目录搜索源';
 }
 
+/** The request that searches one service for songs. */
 function serviceSearchUrl(provider: ServiceKey, query: string, limit: number): string {
   const path = provider === 'netease' ? '/api/search' : `/api/${provider}/search`;
   return `${path}?keywords=${urlPart(query)}&limit=${limit}`;

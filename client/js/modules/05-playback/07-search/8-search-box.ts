@@ -12,6 +12,7 @@ interface SearchHistoryState {
   items: string[];
 }
 
+/** The whole search, with field, modes and results: what slides in from the top. */
 const $searchArea = document.getElementById('search-area')!;
 
 // ---- Modes: all services, one of them, or podcasts ----

@@ -97,6 +97,7 @@ function applyVolumeToAudio(opts: { restoreEnvelope?: boolean } = {}): void {
   writeAudioOutputGain(targetVolume * clamp01(audioFadeEnvelope));
 }
 
+/** Leaves the level where a fade has brought it. A pause that was to follow the fade doesn't come. */
 function clearAudioFadeTimers(): void {
   clearTimeout(audioFadeTimer);
   audioFadeTimer = 0;
@@ -136,6 +137,7 @@ function startPlaybackFadeIn(): void {
   }
 }
 
+/** Ends any fade at the user's volume. */
 function restorePlaybackGain(): void {
   audioFadeSerial++;
   setAudioOutputGainImmediate(targetVolume);

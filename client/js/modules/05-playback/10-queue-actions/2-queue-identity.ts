@@ -29,6 +29,7 @@ function isLocalSong(song: Song): boolean {
   return song.type === 'local' || song.source === 'local' || !!song.localUrl;
 }
 
+/** Some services send the album as a text, others as a record. */
 function songAlbumTitle(song: Song): string {
   const album = song.album || song.albumName || '';
   return typeof album === 'object' ? album.name || '' : album;

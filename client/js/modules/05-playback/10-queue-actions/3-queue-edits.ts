@@ -80,6 +80,7 @@ function queueSearchResult(idx: number): void {
   queueSongNextWithToast(playlist[idx]);
 }
 
+/** For a row of the shelf or the details. A podcast itself can't be queued: nothing happens. */
 function queueDetailSongNext(song?: Song | null): void {
   if (song?.type !== 'podcast-radio') queueSongNextWithToast(song);
 }

@@ -108,6 +108,7 @@ function playbackProviderMembershipText(provider: ServiceKey, data?: SongUrlRepl
   return pending ? '会员待同步' : '普通账号';
 }
 
+/** What to tell about a song that its service refuses. */
 function playbackRestrictionNotice(
   song: Song | null | undefined,
   data?: SongUrlReply | null,
@@ -178,6 +179,7 @@ function shownNoticeCards(): Element[] {
   return [...document.querySelectorAll('#source-fallback-stack > :not(.leaving)')];
 }
 
+/** A card for what is too long for a toast; it goes by itself. */
 function showSourceFallbackNotice(title?: string, body?: string): void {
   const card = document.createElement('div');
   card.className = 'source-fallback-card';

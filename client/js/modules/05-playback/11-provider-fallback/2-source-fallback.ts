@@ -106,6 +106,7 @@ function completeSourceFallbackRecovery(recovery?: SourceFallbackRecovery | null
   return true;
 }
 
+/** The recovery that a track start belongs to, if any. */
 function sourceFallbackRecoveryFromOptions(
   opts?: (PlayQueueOptions & QueueSkipOptions) | null,
 ): SourceFallbackRecovery | null {

@@ -9,6 +9,7 @@ function setPlayIcon(on: boolean): void {
   shape?.setAttribute('d', on ? 'M7 5h3.5v14H7zM13.5 5H17v14h-3.5z' : 'M8 5v14l11-7z');
 }
 
+/** What the play button and its keys do. A song that isn't loaded is started. */
 async function togglePlay(): Promise<void> {
   if (playToggleBusy) return;
   playToggleBusy = true;

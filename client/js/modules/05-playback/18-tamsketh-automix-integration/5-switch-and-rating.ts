@@ -4,6 +4,7 @@
 const TAMSKETH_AUTOMIX_STORE_KEY = 'vorlane-tamsketh-automix-v1';
 const TAMSKETH_FEEDBACK_MS = 30000;
 
+/** The user's switch for mixing each song into the next. */
 var tamskethAutoMixEnabled = readTamskethAutoMixPreference();
 var tamskethFeedbackState = {
   context: null as AutoMixFeedbackContext | null,

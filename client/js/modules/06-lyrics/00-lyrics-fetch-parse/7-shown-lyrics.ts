@@ -87,6 +87,7 @@ function preferredLyricSourceForSong(song?: Song | null): 'custom' | 'original' 
   return chosen ?? (originalLyricsState.timingSource === 'fallback' ? 'custom' : 'original');
 }
 
+/** Shows the service's lyrics or the user's own, as chosen for the current song. */
 function applyPreferredLyricsForCurrent(silent = true): void {
   const song = currentCoverSong();
   const renderOptions: LyricRenderOptions = { preserveSame: true, reason: 'applyPreferredLyricsForCurrent' };

@@ -59,6 +59,7 @@ function setText(element: Element | null | undefined, text: string): void {
   if (element && element.textContent !== text) element.textContent = text;
 }
 
+/** The small cover of a list's row; without an address, an empty square. */
 function rowCoverHtml(src: string, blankClass = 'row-cover'): string {
   const attributes = 'loading="lazy" decoding="async" draggable="false" onerror="this.style.opacity = 0.2"';
   return pictureHtml(src, attributes, `<i class="${blankClass}" aria-hidden="true"></i>`);
@@ -75,6 +76,7 @@ function rowButtonHtml(title: string, content: string, action: string, className
   return `<button type="button"${classes} title="${title}" aria-label="${title}" onclick="${action}">${content}</button>`;
 }
 
+/** Grey rows for any list that is still loading. */
 function miniQueueSkeleton(): string {
   return '<div class="mini-queue-skeleton" aria-hidden="true"></div>'.repeat(3);
 }

@@ -10,6 +10,7 @@ interface PlaylistTabOptions {
 
 const CURRENT_SCROLL_GAP_MS = 650;
 
+/** The panel at the left, as its eased scrolling sees it. */
 function playlistPanelElement(): EasedScroller | null {
   return document.getElementById('playlist-panel');
 }
@@ -97,6 +98,7 @@ function togglePlaylistPanelPinned(): void {
 
 // ---- Tabs ----
 
+/** Sets `queueViewTab`; with `save: false` for this time only. */
 function switchPlaylistTab(tab: unknown, opts: PlaylistTabOptions = {}): void {
   queueViewTab = normalizePlaylistPanelTab(tab);
   if (opts.save !== false) savePlaylistPanelTabPreference(queueViewTab);

@@ -18,6 +18,7 @@ function toggleMiniQueue(event?: Event): void {
   setMiniQueueOpen(!miniQueueOpen);
 }
 
+/** The short queue above the control bar, not the panel's. */
 function closeMiniQueue(): void {
   setMiniQueueOpen(false);
 }

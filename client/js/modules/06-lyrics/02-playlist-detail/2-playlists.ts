@@ -31,6 +31,7 @@ var playlistPanelVirtualCache: PlaylistPanelVirtualCache = {
 
 // ---- Names and keys ----
 
+/** Tells playlists apart: an id alone may be another service's, too. */
 function playlistPanelKey(provider: unknown, id: unknown): string {
   return `${normalizeAccountProviderKey(provider)}:${id ?? ''}`;
 }
@@ -105,6 +106,7 @@ function playlistPanelOffsetIndex(offsets: number[], value: number): number {
 
 // ---- Drawing ----
 
+/** Draws the rows in view and just around them, with the songs of the open playlist. */
 function renderUserPlaylistsList(opts: { animate?: boolean; preserveScroll?: boolean } = {}): void {
   const list = document.getElementById('pl-list');
   if (!list) return;

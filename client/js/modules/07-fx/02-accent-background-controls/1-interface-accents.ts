@@ -149,6 +149,7 @@ function updateVisualTintControls(): void {
   document.getElementById('visual-tint-auto-btn')?.classList.toggle('active', !isCustom);
 }
 
+/** Gives the particle field a fixed tint instead of the cover's; `silent` while the user is still choosing. */
 function setVisualTintCustom(color: unknown, silent?: boolean): void {
   const tint = normalizeHexColor(color || '#9db8cf');
   changeVisualTint('custom', tint, 'visualTintColor', !silent && `视觉主色: ${tint.toUpperCase()}`);

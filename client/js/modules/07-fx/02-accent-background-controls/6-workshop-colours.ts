@@ -142,6 +142,7 @@ function sonicWorkshopRegionHex(region: string | { id: string }): string {
   return normalizeHexColor(isCustom ? fx[control.colorKey] : sonicWorkshopCoverHex(control.role), control.fallback);
 }
 
+/** Shows the wallpaper preset's theme and colours in the console. */
 function updateSonicWorkshopColorControls(): void {
   ensureSonicWorkshopCoverPaletteForUi();
   const theme = currentSonicWorkshopTheme();

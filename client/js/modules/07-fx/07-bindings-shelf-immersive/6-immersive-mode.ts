@@ -7,6 +7,7 @@ function toggleImmersiveMode(): void {
   setImmersiveMode(!immersiveMode);
 }
 
+/** Leaving gives shelf, lyrics and control bar back as they were. */
 function setImmersiveMode(on: boolean): void {
   if (!!on === immersiveMode) return;
   if (on) enterImmersiveMode();

@@ -5,6 +5,7 @@ const ACCOUNT_PROVIDER_ORDER_STORE_KEY = 'vorlane-account-provider-order-v1';
 
 type MembershipLevel = 'svip' | 'vip' | 'none';
 
+/** The service's account as last heard. Without a key, NetEase's. */
 function platformStatus(provider?: ServiceKey): ProviderLoginStatus {
   switch (provider) {
     case 'qq':
@@ -28,6 +29,7 @@ function setPlatformStatus(provider: ServiceKey, status: ProviderLoginStatus): v
   else spotifyLoginStatus = status;
 }
 
+/** As last heard from the service. Without a key, NetEase. */
 function hasPlatformLogin(provider?: ServiceKey): boolean {
   return !!platformStatus(provider)?.loggedIn;
 }
@@ -44,6 +46,7 @@ function normalizeAccountProviderList(list: unknown): ServiceKey[] {
   return [...new Set([...listed, ...ACCOUNT_PROVIDER_KEYS])];
 }
 
+/** All five services, in the user's order. */
 function accountProviderOrder(): ServiceKey[] {
   return normalizeAccountProviderList(readStoredJson(ACCOUNT_PROVIDER_ORDER_STORE_KEY));
 }
@@ -224,6 +227,7 @@ function normalizeQQLoginStatus(reply?: any): ProviderLoginStatus {
   };
 }
 
+/** The account as a reply tells it; without one, signed out. */
 function normalizeKugouLoginStatus(reply?: any): ProviderLoginStatus {
   const info = reply ?? {};
   const level = info.loggedIn ? providerVipLevel('kugou', info) : info.vipLevel || info.vip_level || 'none';
@@ -278,6 +282,7 @@ function normalizeQishuiLoginStatus(reply?: any): ProviderLoginStatus {
   };
 }
 
+/** The account as a reply tells it; without one, signed out. */
 function normalizeSpotifyLoginStatus(reply?: any): ProviderLoginStatus {
   const info = reply ?? {};
   const loggedIn = !!info.loggedIn;

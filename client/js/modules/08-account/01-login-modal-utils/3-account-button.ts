@@ -55,6 +55,7 @@ function accountProviderExternalRenderList(): ServiceKey[] {
 
 // ---- Drawing ----
 
+/** The accounts at the top right. Sets `activeAccountProvider`. */
 function renderUserBtn(): void {
   const button = document.getElementById('user-btn');
   if (!button) return;

@@ -133,6 +133,7 @@ function refreshQishuiLoginStatus(): Promise<ProviderLoginStatus> {
   return refreshTimedLogin('qishui');
 }
 
+/** Asks the backend, and fills `spotifyLoginStatus` and all that shows it. */
 function refreshSpotifyLoginStatus(): Promise<ProviderLoginStatus> {
   return refreshTimedLogin('spotify');
 }

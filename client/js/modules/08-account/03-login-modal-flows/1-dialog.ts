@@ -23,6 +23,7 @@ function showLoginModal(opts?: { provider?: ServiceKey; source?: string; guided?
   if (hasPlatformLogin(loginProvider)) syncLoginProviderLibraryAfterLogin(loginProvider, loginStatusLine());
 }
 
+/** Opens the sign-in dialog at this service. */
 function openProviderLogin(provider?: ServiceKey): void {
   showLoginModal({ provider });
 }
@@ -181,6 +182,7 @@ function markLoginNodeConnecting(): void {
 
 // ---- What is pasted ----
 
+/** The field for what users paste: a cookie, or Spotify's configuration. */
 function loginInput(): HTMLTextAreaElement | null {
   return document.querySelector('#qq-cookie-input');
 }

@@ -31,6 +31,7 @@ function markLoginWorkflowConnected(provider: ServiceKey): void {
 
 // ---- Drawing ----
 
+/** Shows in the sign-in dialog how each service stands, and the ways in. */
 function updateLoginNodeGraphUi(): void {
   syncAccountProviderOrderUi();
   removeStoredText(LOGIN_WORKFLOW_CONNECTION_STORE_KEY);

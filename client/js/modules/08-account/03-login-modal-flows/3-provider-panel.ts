@@ -22,10 +22,12 @@ interface LoginPanel {
 
 // ---- The status line ----
 
+/** Where the sign-in dialog says how it goes. */
 function loginStatusLine(): HTMLElement | null {
   return document.getElementById('qr-status');
 }
 
+/** Says in the sign-in dialog, or in another `line`, how it goes. */
 function setLoginStatus(text: string, tone?: LoginTone, line = loginStatusLine()): void {
   if (!line) return;
   setText(line, text);
@@ -42,12 +44,14 @@ function loginRefusalText(reply: any, fallback: string): string {
   return reply?.message || reply?.error || fallback;
 }
 
+/** What to tell about a failed request; `fallback` when the error itself says nothing. */
 function loginErrorText(error: unknown, fallback: string): string {
   return requestErrorText(error, '连不上登录服务，请检查网络后重试') || fallback;
 }
 
 // ---- Drawing ----
 
+/** Draws the sign-in dialog for `loginProvider`. */
 function updateLoginProviderUi(): void {
   updateLoginNodeGraphUi();
   const provider = loginProvider;

@@ -103,6 +103,7 @@ function pushDesktopLyricsState(force?: boolean): void {
   handDesktopLyricsOver(() => host.updateDesktopLyrics!(payload), 'desktop lyrics update failed:');
 }
 
+/** Keeps the lyrics window up to date. It may be called in every frame. */
 function syncDesktopOverlayState(): void {
   if (fx.desktopLyrics) pushDesktopLyricsState();
 }
