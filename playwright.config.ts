@@ -5,6 +5,7 @@ const port = Number(process.env.TEST_PORT ?? 4187);
 
 export default defineConfig({
   testDir: 'test',
+  globalSetup: './test/backend-setup.ts',
   fullyParallel: true,
   workers: 6,
   // A busy machine takes its time, to open the page and to show what a test waits for.

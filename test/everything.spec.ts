@@ -107,7 +107,7 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
         : route.fulfill({ json: { ok: true } }),
     );
     await page.clock.install();
-    await openPlayer(page, { query });
+    await openPlayer(page, { query, account: true });
     await page.evaluate(async () => {
       const reply = await (await fetch('/api/search?keywords=海')).json();
       replaceQueue(reply.songs);

@@ -8,7 +8,7 @@ const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.s
 
 // Opens the player past its splash, with the local backend's account and songs.
 async function openHome(page: Page, storage: Record<string, string> = {}) {
-  await openPlayer(page, { storage, at: 'home' });
+  await openPlayer(page, { storage, at: 'home', account: true });
   await expect.poll(() => page.evaluate(() => homeDiscoverState.songs.length)).toBeGreaterThan(9);
 }
 

@@ -11,6 +11,8 @@ export interface PlayerOptions {
   still?: boolean;
   // Time stands still once the player is open, and page.clock moves it on.
   held?: boolean;
+  // Signed in to two services, with playlists and suggestions. Else nobody is: drawing those takes a third of a test's time.
+  account?: boolean;
   // Draws the scene: without a GPU that takes most of a test's time, so only tests that look at it have it drawn.
   draws?: boolean;
 }
@@ -45,11 +47,31 @@ function prepareBrowser() {
   Element.prototype.requestPointerLock = () => new Promise(() => {});
 }
 
+async function signIn(page: Page) {
+  const headers = { 'X-Vorlane-Client-Id': 'listener' };
+  await page.setExtraHTTPHeaders(headers);
+  for (const [path, cookie] of [
+    ['/api/login/cookie', 'MUSIC_U=first'],
+    ['/api/qq/login/cookie', 'uin=1; qm_keyst=first'],
+  ]) {
+    await page.request.post(path, { headers, data: { cookie } });
+  }
+}
+
 // Opens the player, or opens it anew with what it has stored, and waits until it has come as far as the test wants it.
 export async function openPlayer(
   page: Page,
-  { storage = {}, query = '', at = 'scene', still = false, held = false, draws = false }: PlayerOptions = {},
+  {
+    storage = {},
+    query = '',
+    at = 'scene',
+    still = false,
+    held = false,
+    account = false,
+    draws = false,
+  }: PlayerOptions = {},
 ) {
+  if (account) await signIn(page);
   if (!draws) await page.addInitScript(drawNoScreen);
   await page.addInitScript(prepareBrowser);
   const seen = { 'vorlane-visual-guide-seen-v2': '1', 'vorlane-upload-tip-seen': '1' };

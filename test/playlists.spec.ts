@@ -39,7 +39,7 @@ async function servePlaylists(page: Page) {
 const queueLength = (page: Page) => page.evaluate(() => playQueue.length);
 
 test('the local backend: accounts show, playlists load, and 412 songs stream in behind the first', async ({ page }) => {
-  await openPlayer(page);
+  await openPlayer(page, { account: true });
   await expect(page.locator('.top-account-pill')).toHaveCount(1);
   await expect.poll(() => page.evaluate(() => userPlaylists.some(pl => pl.provider === 'qq'))).toBe(true);
   const started = await page.evaluate(async () => {
@@ -231,7 +231,7 @@ test('a failed page stops the streaming until "重试"', async ({ page }) => {
 test('a podcast opens from its collection and plays; one that lost against a later choice does not', async ({
   page,
 }) => {
-  await openPlayer(page);
+  await openPlayer(page, { account: true });
   await expect.poll(() => page.evaluate(() => myPodcastCollections.length)).toBeGreaterThan(0);
   await page.evaluate(() => {
     togglePlaylistPanel(true);

@@ -25,7 +25,7 @@ const missed = (page: Page, screen = 'body') =>
   }, screen);
 
 test('a remote reaches everything on the home screen, in the console and in a dialog', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, at: 'home' });
+  await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' }, at: 'home', account: true });
   await expect(page.locator('.home-discovery-song').first()).toBeVisible();
   await expect.poll(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
   expect(await missed(page)).toEqual([]);

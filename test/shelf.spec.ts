@@ -9,8 +9,7 @@ async function openShelf(page: Page, { playlists = 30, mode = 'side' as ShelfMod
   await page.evaluate(
     ([playlists, mode]) => {
       renderer.render = () => {};
-      // What is on its way of the account's own playlists no longer counts.
-      playlistCatalogSyncState = { ...playlistCatalogSyncState, token: playlistCatalogSyncState.token + 1 };
+      loginStatus = { loggedIn: true };
       userPlaylists = Array.from({ length: playlists }, (_, i) => ({
         id: `p${i}`,
         provider: 'qq',
@@ -301,6 +300,7 @@ test('resting at the edge brings the hidden shelf out, and a track that starts s
   expect(await visibility()).toBe(0);
   await page.mouse.move(1200, 360);
   await expect.poll(visibility).toBeGreaterThan(0.5);
+  await settle(page);
   // Its buttons want the shelf pinned first.
   await clickFace(page, 'card', 0, 0.6, 0.25);
   await expect(page.locator('#toast')).toHaveText(/右键/);

@@ -7,7 +7,12 @@ const isOpen = (page: Page, id: string) =>
   page.evaluate(id => document.getElementById(id)!.matches('.peek, .show'), id);
 
 test('a first visit is led round by itself, can be left at any step, and comes only once', async ({ page }) => {
-  await openPlayer(page, { storage: { 'vorlane-visual-guide-seen-v2': '' }, at: 'home' });
+  // Time waits for the account: without one there's no tour.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await openPlayer(page, { storage: { 'vorlane-visual-guide-seen-v2': '' }, at: 'splash', account: true });
+  await page.evaluate(async () => void (await startupLoginStatusPromise));
+  await page.clock.resume();
   const progress = page.locator('#visual-guide-progress');
   await expect(progress).toBeVisible();
   await expect(page.locator('body')).toHaveClass(/empty-home-active/);
