@@ -1,4 +1,6 @@
 import type { Page } from '@playwright/test';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 
 export interface PlayerOptions {
   // What the key-value storage holds before the first start, besides that a first visit's hints have been seen; a reload
@@ -32,6 +34,25 @@ function drawNoScreen() {
 declare global {
   // For waits inside the page: says after half a minute what it waits for.
   var until: (sign: () => unknown) => Promise<void>;
+}
+
+// The program's modules by their addresses.
+const dist = join(process.env.TEST_LOCAL ?? 'local', '../dist');
+const modules = Object.fromEntries(
+  readdirSync(dist, { recursive: true, encoding: 'utf8' })
+    .filter((path: string) => /^(js.modules|sonic-).*\.js$/.test(path))
+    .map((path: string) => [path, readFileSync(join(dist, path), 'utf8')]),
+);
+
+// Gives the loader its modules at once: a hundred synchronous requests take a quarter of a test's time.
+function bringModules(modules: Record<string, string>) {
+  const { open } = XMLHttpRequest.prototype;
+  XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, ...call: any[]) {
+    const responseText = modules[call[1].split('?')[0]];
+    if (responseText === undefined) return open.apply(this, call as Parameters<typeof open>);
+    const answer = { status: 200, responseText, send() {} };
+    for (const [name, value] of Object.entries(answer)) Object.defineProperty(this, name, { value });
+  };
 }
 
 function prepareBrowser() {
@@ -73,6 +94,7 @@ export async function openPlayer(
 ) {
   if (account) await signIn(page);
   if (!draws) await page.addInitScript(drawNoScreen);
+  if (at !== 'splash') await page.addInitScript(bringModules, modules);
   await page.addInitScript(prepareBrowser);
   const seen = { 'vorlane-visual-guide-seen-v2': '1', 'vorlane-upload-tip-seen': '1' };
   const start = at === 'splash' ? {} : { 'vorlane-startup-fast-skip-v1': '1' };

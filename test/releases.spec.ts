@@ -54,7 +54,7 @@ test('an installed player changes over to a new release as a whole, also for off
   const context = await browser.newContext({ baseURL });
   const page = await context.newPage();
 
-  await openPlayer(page);
+  await openPlayer(page, { at: 'splash' });
   await page.evaluate(async () => {
     const controlled = new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done));
     await navigator.serviceWorker.register('sw.js');
