@@ -7,7 +7,8 @@ export default defineConfig({
   testDir: 'test',
   globalSetup: './test/backend-setup.ts',
   fullyParallel: true,
-  workers: 6,
+  // A page that opens keeps more than one core busy.
+  workers: '75%',
   // A busy machine takes its time, to open the page and to show what a test waits for.
   timeout: 180_000,
   expect: { timeout: 30_000 },
