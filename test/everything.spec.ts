@@ -115,7 +115,9 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
     });
     // The way into the console: a desktop window has it in its title bar, everybody else beside the scene.
     await page.locator('#fullscreen-diy-btn, #diy-mode-btn').filter({ visible: true }).click();
-    await page.addStyleTag({ content: '* { transition: none !important }' });
+    // Without a GPU, glass and whatever moves by itself would take most of the time.
+    const plain = 'transition: none !important; animation: none !important; backdrop-filter: none !important';
+    await page.addStyleTag({ content: `*, ::before, ::after { ${plain} }` });
     await page.clock.pauseAt(Date.now() + 60_000);
     const presser = await page.evaluateHandle(makePresser);
     const pressAll = async () => {
