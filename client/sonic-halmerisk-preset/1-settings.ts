@@ -74,6 +74,7 @@ interface TerrainGrid {
   floatingCount: number;
 }
 
+/** A slider of the terrain, 0 to 100. */
 function groundLevel(settings: TerrainSettings, key: keyof typeof GROUND_LEVEL_FALLBACKS): number {
   const fallback = GROUND_LEVEL_FALLBACKS[key];
   return clampRange(finiteOr(Number(settings[key] ?? fallback), fallback), 0, 100);

@@ -14,6 +14,7 @@ interface TerrainFrame {
 
 const NO_TERRAIN_SETTINGS: TerrainSettings = {};
 
+/** Preset 7, the sound terrain. */
 var VorlaneSonicHalmerisk = {
   INDEX: SONIC_PRESET_INDEX,
 

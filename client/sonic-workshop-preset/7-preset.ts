@@ -6,6 +6,7 @@ interface WorkshopFrame {
   audio?: WorkshopBands;
 }
 
+/** Preset 8, the workshop wallpaper. */
 var VorlaneSonicWorkshop = {
   INDEX: SONIC_WORKSHOP_PRESET_INDEX,
 

@@ -67,6 +67,7 @@ var djBeatMapCache: Record<string, BeatMap> = {};
 var currentDjBeatMap: BeatMap | null = null;
 var djBeatMapNextIdx = 0;
 var djBeatPulseNextIdx = 0;
+/** A DJ map is being made. The next songs' maps wait for it. */
 var djBeatMapBusy = false;
 /** As `beatMapToken`, for DJ maps. */
 var djBeatMapToken = 0;

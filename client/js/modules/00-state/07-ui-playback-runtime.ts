@@ -24,6 +24,7 @@ interface ImmersiveState {
   bottomVisible: boolean;
 }
 
+/** The user's keys by action: `local` ones work in the player, `global` ones everywhere on the desktop. */
 var hotkeySettings: HotkeySettings = readHotkeySettings();
 /** Set while the settings wait for a new shortcut. */
 var hotkeyCaptureState: { action: string; scope: 'local' | 'global' } | null = null;

@@ -17,6 +17,7 @@ const PLAYBACK_BUTTONS = [
   'collect-btn',
 ];
 
+/** The control bar. */
 const $bottomBar = document.getElementById('bottom-bar');
 const $bottomHandle = document.getElementById('bottom-handle');
 
@@ -97,6 +98,7 @@ function setControlsHidden(hidden: boolean): void {
   updateControlsChromeState();
 }
 
+/** Tells the rest of the page and the bar's handle whether the bar can be seen now. */
 function updateControlsChromeState(): void {
   const shown = isBottomBarShown();
   document.body.classList.toggle('controls-visible', shown);
@@ -391,6 +393,7 @@ function scheduleCursorHide(delay = CURSOR_HIDE_DELAY): void {
   }, delay);
 }
 
+/** Shows the cursor, which hides again once it rests. */
 function syncCursorAutoHideMode(): void {
   setCursorHidden(false);
   if (isCursorAutoHideMode()) scheduleCursorHide();

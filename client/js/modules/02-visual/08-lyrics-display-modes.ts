@@ -107,6 +107,7 @@ function lyricTranslationScaleValue(): number {
   return lyricSettingValue('lyricTranslationScale', 0.46, 1.12);
 }
 
+/** 0.2 to 1, while its line is sung. */
 function lyricTranslationOpacityValue(): number {
   return lyricSettingValue('lyricTranslationOpacity', 0.2, 1);
 }

@@ -20,6 +20,7 @@ interface ServiceNames {
 /** In the order in which they stand until the user changes it. */
 const ACCOUNT_PROVIDER_KEYS: ServiceKey[] = ['netease', 'qq', 'kugou', 'qishui', 'spotify'];
 
+/** What users read. `ServiceNames` says which form belongs where. */
 const SERVICE_NAMES: Record<ServiceKey, ServiceNames> = {
   netease: { tag: 'NE', name: '网易云音乐', notice: '网易云', menu: '网易云', centre: '网易云' },
   qq: { tag: 'QQ', name: 'QQ 音乐', notice: 'QQ 音乐', menu: 'QQ音乐', centre: 'QQ 音乐' },
@@ -28,6 +29,7 @@ const SERVICE_NAMES: Record<ServiceKey, ServiceNames> = {
   spotify: { tag: 'SP', name: 'Spotify', notice: 'Spotify', menu: 'Spotify', centre: 'Spotify' },
 };
 
+/** False for "song", "podcast" and "local", which stand in the same places as a key. */
 function isServiceKey(value: unknown): value is ServiceKey {
   return ACCOUNT_PROVIDER_KEYS.some(key => key === value);
 }

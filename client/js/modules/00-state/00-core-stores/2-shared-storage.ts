@@ -47,6 +47,7 @@ function savePreferenceText(key: string, text: string, label?: string): boolean 
   }
 }
 
+/** Where the browser refuses to store, it does nothing. */
 function removeStoredText(key: string): void {
   try {
     localStorage.removeItem(key);

@@ -36,8 +36,9 @@ const CUSTOM_LYRIC_FONT_STORE_KEY = 'vorlane-custom-lyric-fonts-v1';
 const LOCAL_BEATMAP_STORE_KEY = 'vorlane-local-beatmaps-v1';
 const LOCAL_BEAT_PREF_STORE_KEY = 'vorlane-local-beatmap-prefs-v1';
 
-// Memberships.
+/** Each service's membership as last seen: the user hears when it changes. */
 const PROVIDER_VIP_AUDIT_STORE_KEY = 'vorlane-provider-vip-audit-v1';
+/** Earlier versions wrote it; it's only cleared. */
 const QQ_PLAYBACK_VIP_EVIDENCE_STORE_KEY = 'vorlane-qq-playback-vip-evidence-v1';
 
 /** All visual settings. See `CurrentFxAutosavePayload`. */

@@ -89,6 +89,7 @@ interface HotkeyAction {
   global: string;
 }
 
+/** In the order of the hotkey window, with the keys that hold until the user sets others. */
 const HOTKEY_ACTIONS: HotkeyAction[] = [
   { key: 'togglePlay', label: '播放 / 暂停', category: '播放', local: 'Space', global: 'Ctrl+Alt+Space' },
   { key: 'prevTrack', label: '上一首', category: '播放', local: 'ArrowLeft', global: 'Ctrl+Alt+ArrowLeft' },

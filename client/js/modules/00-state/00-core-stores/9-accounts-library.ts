@@ -111,13 +111,17 @@ type SearchMode = 'song' | ServiceKey | 'podcast';
 
 /** NetEase's account. The other services' records follow; `platformStatus` finds the one of a service. */
 var loginStatus = signedOutNeteaseStatus();
+/** See `loginStatus`. */
 var qqLoginStatus = signedOutStatus('qq');
+/** Who is signed in may still be unable to play: `playbackKeyReady` tells. */
 var kugouLoginStatus = signedOutStatus('kugou', { playbackKeyReady: false });
+/** Its songs may be found without an account: `publicCatalog` tells. */
 var qishuiLoginStatus = signedOutStatus('qishui', {
   configured: false,
   playbackKeyReady: false,
   playbackMode: 'recommend-match',
 });
+/** It's reached through an application of the user's own. `oauthMissing` lists what that lacks. */
 var spotifyLoginStatus = signedOutStatus('spotify', {
   configured: false,
   oauthConfigured: false,

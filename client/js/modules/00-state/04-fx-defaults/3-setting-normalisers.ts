@@ -86,6 +86,7 @@ function normalizePerformanceBackgroundMode(v: unknown, liveKeepFallback?: unkno
   return liveKeepFallback === true ? 'keep' : oneOf(v, ['auto', 'keep', 'release'], 'auto');
 }
 
+/** Anything unknown means the default. */
 function normalizePerformanceQuality(v: unknown): PerformanceQuality {
   return oneOf(v, ['eco', 'balanced', 'high', 'ultra'], fxDefaults.performanceQuality);
 }
@@ -125,6 +126,7 @@ function savedShelfMode(value: unknown): ShelfMode {
   return oneOf(value, ['off', 'side', 'stage'], 'side');
 }
 
+/** Anything unknown means "dynamic". */
 function normalizeShelfCameraMode(value: unknown): ShelfCameraMode {
   return oneOf(value, ['dynamic', 'static'], 'dynamic');
 }
@@ -134,6 +136,7 @@ function shelfDefaultAngleForCameraMode(mode: unknown): number {
   return normalizeShelfCameraMode(mode) === 'static' ? -15 : 0;
 }
 
+/** Anything unknown means "auto". */
 function normalizeShelfPresence(value: unknown): ShelfPresence {
   return oneOf(value, ['auto', 'always'], 'auto');
 }

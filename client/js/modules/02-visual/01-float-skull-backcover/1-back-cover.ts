@@ -113,6 +113,7 @@ function refreshBackCoverColorsFromCanvas(coverCanvas: HTMLCanvasElement | null)
 
 // ---- A floating layer in front of the cover was given up; its switch stays off ----
 
+/** Switches itself off again. */
 function createFloatLayer() {
   fx.floatLayer = false;
   uniforms.uFloatAlpha.value = 0;

@@ -33,6 +33,7 @@ function isBackgroundVideoUnstored(): boolean {
   return !!customBackgroundUnstoredSrc && media?.type === 'video' && media.src === customBackgroundUnstoredSrc;
 }
 
+/** The playing song's cover takes the place of the user's own picture or video. */
 function customBackgroundUsesAlbumCover(): boolean {
   return fx?.backgroundAlbumCover === true;
 }

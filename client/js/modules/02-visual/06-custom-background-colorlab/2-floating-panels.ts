@@ -47,6 +47,7 @@ function placeFxFloatingPanel(
   pop.style.transform = '';
 }
 
+/** Puts the open colour pop-ups beside their rows again, after whatever has moved those. */
 function repositionFxFloatingPanels(): void {
   const lab = document.getElementById('color-lab-pop');
   if (lab?.classList.contains('show') && colorLabState.picker) {

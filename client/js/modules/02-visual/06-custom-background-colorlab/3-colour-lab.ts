@@ -27,6 +27,7 @@ const COLOR_LAB_PRESETS = [
 // A click this soon after a press belongs to it.
 const COLOR_LAB_CLICK_MS = 260;
 
+/** Open while it has a `picker`. */
 var colorLabState: ColorLabState = { picker: null, id: '', h: 0, s: 1, v: 1, dragging: false };
 // Until when a click on an input is the end of a press that has opened the lab already.
 var colorLabPressEnds = new WeakMap<HTMLInputElement, number>();

@@ -4,6 +4,7 @@
 /** What the machine can bear. */
 type LyricHardwareClass = 'high' | 'balanced' | 'low';
 
+/** Decides how large the textures of lyrics may be, and how many of them are kept. */
 function lyricHardwareClass(): LyricHardwareClass {
   if (runtimeHardwareProfile?.lowSpec) return 'low';
   return runtimeHardwareProfile?.balancedSpec ? 'balanced' : 'high';

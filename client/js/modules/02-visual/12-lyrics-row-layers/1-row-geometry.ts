@@ -185,8 +185,9 @@ function lyricNearestPrimaryLineIndexForVirtual(virtualIndex: number, fallbackLi
 
 /** Rows this many slots from the focus, and all beyond them, are equally far. */
 const LYRIC_ROW_FARTHEST = 5.5;
-/** How far a row's shadow and its glow lie behind its text. */
+/** How far a row's shadow lies behind its text. */
 const LYRIC_READABILITY_Z = -0.012;
+/** How far a row's glow lies behind its text. */
 const LYRIC_GLOW_Z = -0.03;
 /** Where the rows of a mesh begin in the order of drawing, until the stage says otherwise. */
 const LYRIC_RENDER_BASE = 43;

@@ -78,6 +78,7 @@ function unpackLocalBeatEvent(row: any): BeatEntry {
   };
 }
 
+/** The form in which maps are stored and sent to the lyrics window. */
 function packLocalBeatMap(map?: BeatMap | null): PackedBeatMap | null {
   if (!map) return null;
   const cameraBeats = cameraBeatList(map).map(packLocalBeatEvent);

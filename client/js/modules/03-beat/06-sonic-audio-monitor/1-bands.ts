@@ -2,6 +2,7 @@
 // Positions that the user sees are base bins: 512 equal steps from 0 Hz to half the sample rate, whatever the analyser's
 // own bins are.
 
+/** Steps from 0 Hz to half the sample rate, in which the user chooses bands. */
 const SONIC_AUDIO_BASE_BINS = 512;
 const SONIC_AUDIO_MAX_BAND_START = SONIC_AUDIO_BASE_BINS - 2;
 const SONIC_AUDIO_MAX_BAND_END = SONIC_AUDIO_BASE_BINS;
@@ -101,6 +102,7 @@ function sonicAudioClamp(value: unknown, min: number, max: number): number {
   return clampRange(finiteOr(Number(value), min), min, max);
 }
 
+/** Whatever isn't a number counts as 0. */
 function sonicAudioClamp01(value: unknown): number {
   return sonicAudioClamp(value, 0, 1);
 }

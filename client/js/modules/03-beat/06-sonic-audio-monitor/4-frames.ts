@@ -28,6 +28,7 @@ interface SonicAudioStepOptions {
   currentTime?: number;
 }
 
+/** `frame` is what the scene moves by; the rest is the monitor's own. */
 var sonicAudioMonitorState = {
   /** The latest spectrum, and the one before it as levels 0..1. */
   raw: new Uint8Array(SONIC_AUDIO_BASE_BINS),

@@ -69,6 +69,7 @@ const SHELF_BASE_POSES = {
   rowScale: [0.88, 0.96, 1, 0.9, 1.02, 1.02],
 };
 
+/** Windows that are clearly higher than wide have a shelf layout of their own. */
 function isPortraitShelfViewport(): boolean {
   return innerHeight > 1.08 * innerWidth;
 }

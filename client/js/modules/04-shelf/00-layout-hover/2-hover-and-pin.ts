@@ -16,6 +16,7 @@ const SHELF_SWITCH_GUARD_MS = 1120;
 
 /** The shelf's operations; there once its module has loaded. */
 var shelfManager: ShelfManager;
+/** The side shelf stays without the pointer, as a right click wants it. */
 var shelfPinnedOpen = false;
 /** When the side shelf's cards began to come in, in seconds of the scene's clock. */
 var shelfOpenAnimAt = -10;
@@ -31,6 +32,7 @@ function shelfPlaybackSwitchGuardActive(now = performance.now()): boolean {
   return now < shelfPlaybackSwitchGuardUntil;
 }
 
+/** Something of the side shelf shows or is about to, pinned or not. */
 function shelfPreviewIsVisible(): boolean {
   const { guide, zoneActive, target, value } = shelfHoverCue;
   if (shelfPlaybackSwitchGuardActive()) return false;

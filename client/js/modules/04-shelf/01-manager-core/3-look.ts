@@ -3,6 +3,7 @@
 const SHELF_SETTING_KEYS = (Object.keys(fxFields) as FxKey[]).filter(key => key === 'preset' || /^shelf/.test(key));
 
 var shelfReducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
+/** Every frame reads it; `refreshShelfLook` makes it anew once a setting or the window has changed. */
 var shelfLook = readShelfLook();
 // What `shelfLook` was made from.
 var shelfLookInputs: unknown[] = [];

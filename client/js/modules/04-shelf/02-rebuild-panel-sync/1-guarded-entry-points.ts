@@ -13,6 +13,7 @@ var deferredShelfRebuild = { raf: 0, reason: '', asyncCards: true, token: 0 };
 
 // ---- Shelf ----
 
+/** Takes the cards' items anew. With `asyncCards` a shelf without cards gets them in idle time. */
 function safeShelfRebuild(label?: string, asyncCards = false): boolean {
   if (typeof shelfManager?.rebuild !== 'function') return false;
   try {
@@ -39,6 +40,7 @@ function scheduleShelfRebuild(label?: string, asyncCards?: boolean): void {
   });
 }
 
+/** Closes the song list that a card has opened. */
 function safeShelfCloseContent(label?: string): boolean {
   if (typeof shelfManager?.closeContent !== 'function') return false;
   try {
@@ -60,6 +62,7 @@ function isPlaylistPanelVisibleForRender(): boolean {
   return miniQueueOpen || ['show', 'peek', 'pinned'].some(name => !!classes?.contains(name));
 }
 
+/** After every change of the queue. A hidden panel is drawn once it shows. */
 function safeRenderQueuePanel(label?: string, opts: QueuePanelRenderOptions = {}): boolean {
   if (opts.deferWhenHidden !== false && !isPlaylistPanelVisibleForRender()) {
     queuePanelDirty = true;
