@@ -402,10 +402,10 @@ async function settleFailedStart(
   error: unknown,
   label: string,
   skipMessage: string,
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   const { token, opts } = start;
-  // What the screen shows belongs to a newer start.
-  if (token && token !== trackSwitchToken) return false;
+  // What the screen shows belongs to a newer start, which has also called this one's requests off.
+  if (token && token !== trackSwitchToken) return;
   console.error(label, start.phase, error);
   hideLoading();
   forcePlaybackControlsInteractive();
