@@ -298,6 +298,7 @@ function tamskethRunEqualPowerCrossfade(
   const serial = tamskethMediaFadeSerial;
   const outgoing = context.outgoingMedia;
   const fadeStart = Number.isFinite(pending.fadeStartA) ? pending.fadeStartA : outgoing.currentTime || 0;
+  const incomingStart = Number.isFinite(pending.bFadeStart) ? pending.bFadeStart : media.currentTime || 0;
   const duration = Math.max(1, Number(fadeMs) || 0);
   const deadline = performance.now() + duration + TAMSKETH_LATE_END_MS;
   // Deck A fades from where it is.
@@ -322,7 +323,7 @@ function tamskethRunEqualPowerCrossfade(
       const position = (outgoing.currentTime || fadeStart) - fadeStart;
       const hasEnded = hasOutgoingRunDry() || outgoing.duration - outgoing.currentTime <= 0.025;
       const progress = hasEnded ? 1 : clamp01((position * 1000) / duration);
-      const behind = pending.bFadeStart + position - media.currentTime;
+      const behind = incomingStart + position - media.currentTime;
       keepTamskethDeckInStep(media, behind, progress < TAMSKETH_QUIET_PROGRESS);
 
       const eased = progress * progress * (3 - 2 * progress);
