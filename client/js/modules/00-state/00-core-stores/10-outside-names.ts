@@ -244,10 +244,6 @@ function organizeFxPanel(): void {
   organizeFxConsoleWorkspace();
 }
 
-function refreshStageLyricDisplayMode(): void {
-  refreshCurrentLyricStyle();
-}
-
 function sonicMixHex(a: unknown, b: unknown, t: number): string {
   return mixHex(a, b, t);
 }

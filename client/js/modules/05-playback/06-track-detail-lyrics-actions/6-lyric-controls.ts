@@ -28,9 +28,14 @@ function toggleLyricGlitchCameraBind(): void {
 }
 
 function applyLyricSetting(reason: FxSaveReason, notice: string): void {
-  refreshCurrentLyricStyle();
+  refreshStageLyricDisplayMode();
   saveLyricLayout({ user: true, reason });
   showToast(notice);
+}
+
+/** What the console's lyric settings do to the shown line. Tools follow them by putting a function in this one's place. */
+function refreshStageLyricDisplayMode(): void {
+  refreshCurrentLyricStyle();
 }
 
 function updateLyricDisplayModeControls(): void {

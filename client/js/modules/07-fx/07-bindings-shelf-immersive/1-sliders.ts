@@ -268,7 +268,7 @@ function flushStageLyricRealtimeRefresh(): void {
   clearTimeout(lyricRealtimeRefreshTimer);
   lyricRealtimeRefreshTimer = 0;
   lyricRealtimeLastRefreshAt = performance.now();
-  refreshCurrentLyricStyle();
+  refreshStageLyricDisplayMode();
 }
 
 // ---- Back to the default ----

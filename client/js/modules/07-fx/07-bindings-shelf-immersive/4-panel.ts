@@ -181,7 +181,7 @@ function resetFx(): void {
   };
   applyCoverParticleResolution(fx.coverResolution, { reload: true });
   updateFxInputs();
-  refreshCurrentLyricStyle();
+  refreshStageLyricDisplayMode();
   applyDesktopLyricsState(true);
   pushDesktopLyricsState(true);
   applyWallpaperModeState();
