@@ -126,9 +126,12 @@ test('coming back to the window checks the QQ membership, at most once in 8 seco
 
 test('a membership that lapsed while the player was closed is told once, and only to its owner', async ({ page }) => {
   const seen = { provider: 'qq', loggedIn: true, userId: '7', vipLevel: 'svip', isVip: true, checkedAt: 1 };
-  const notice = page.getByText('QQ 音乐 SVIP 状态掉了').waitFor(); // it doesn't stay
+  // The notice stays until the test looks.
+  await page.addInitScript(() => {
+    document.addEventListener('DOMContentLoaded', () => Object.assign(window, { removeNoticeCard() {} }));
+  });
   await openWith(page, { qq }, { 'vorlane-provider-vip-audit-v1': JSON.stringify({ qq: seen }) });
-  await notice;
+  await expect(page.getByText('QQ 音乐 SVIP 状态掉了')).toBeVisible();
   const told = await page.evaluate(() => {
     const texts: unknown[] = [];
     window.showSourceFallbackNotice = title => void texts.push(title);
