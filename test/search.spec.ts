@@ -116,6 +116,7 @@ test('one list comes from all services, and plays', async ({ page }) => {
 
   await page.locator('.search-result .add-btn').nth(1).click();
   expect(await page.evaluate(() => [playQueue.map(song => song.id), currentIdx])).toEqual([['netease0'], -1]);
+  await page.route('**/song/url?*', () => {}); // a stream refused would lead on to the next song
   await page
     .locator('.search-play')
     .first()
