@@ -55,6 +55,13 @@ function bringModules(modules: Record<string, string>) {
   };
 }
 
+// The home screen comes up only to be dismissed: drawing it would take a tenth of a test's time.
+function drawNoHomeAtStart() {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(':is(.startup-fast-skip-preload, .startup-fast-skip-revealing) #empty-home { visibility: hidden }');
+  document.adoptedStyleSheets.push(sheet);
+}
+
 function prepareBrowser() {
   globalThis.until = async sign => {
     for (let tries = 0; !sign(); tries++) {
@@ -95,6 +102,7 @@ export async function openPlayer(
   if (account) await signIn(page);
   if (!draws) await page.addInitScript(drawNoScreen);
   if (at !== 'splash') await page.addInitScript(bringModules, modules);
+  if (at === 'scene') await page.addInitScript(drawNoHomeAtStart);
   await page.addInitScript(prepareBrowser);
   const seen = { 'vorlane-visual-guide-seen-v2': '1', 'vorlane-upload-tip-seen': '1' };
   const start = at === 'splash' ? {} : { 'vorlane-startup-fast-skip-v1': '1' };
