@@ -323,7 +323,7 @@ function emitProgressDragParticles(x: number, y: number): void {
 function stopTransitionForSeek(): void {
   resetTamskethAutoMix('manual-seek');
   const { preload } = albumGaplessState;
-  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload();
+  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload('manual-seek');
 }
 
 function beginProgressDrag(event: PointerEvent): void {

@@ -73,7 +73,7 @@ initializeDesktopCloseBehavior();
 applyStartupAutoplayUi();
 applyControlsAutoHidePreference();
 applyDesktopLyricsState(false);
-applyWallpaperModeState();
+applyWallpaperModeState(false);
 setShelfMode(fx.shelf);
 // Letting go of a shelf that nothing holds would bring the control bar, which has nothing to control yet.
 if (fx.shelf === 'side' && fx.shelfPinnedOpen) setShelfPinnedOpen(true, true, false);

@@ -154,7 +154,7 @@ async function applyAudioOutputDevice(media?: HTMLMediaElement | null): Promise<
   const graphRoute = audioReady && !!audioCtx && !!gainNode;
   const routed = context || (!graphRoute && (element || (!media && sfx)));
 
-  syncAudioOutputMirrors();
+  syncAudioOutputMirrors('apply-device');
   const errors = Object.values(failures);
   if (!routed && errors.length) {
     console.warn('[AudioOutput]', failures);
@@ -257,18 +257,18 @@ function toggleAudioOutputMirrorDevice(id: string): void {
   }
   saveAudioOutputRoute();
   renderAudioOutputDeviceUi();
-  syncAudioOutputMirrors();
+  syncAudioOutputMirrors('mirror-toggle');
 }
 
 function bindAudioOutputMirrorEvents(media: HTMLMediaElement): void {
   if (media._vorlaneAudioMirrorBound) return;
   media._vorlaneAudioMirrorBound = true;
   const changes = 'play playing pause ended seeking seeked ratechange volumechange emptied';
-  for (const type of changes.split(' ')) media.addEventListener(type, () => syncAudioOutputMirrors());
+  for (const type of changes.split(' ')) media.addEventListener(type, () => syncAudioOutputMirrors(type));
 }
 
 /** Makes the mirrors do what the current element does. */
-function syncAudioOutputMirrors(): void {
+function syncAudioOutputMirrors(_label?: string): void {
   const ids = activeAudioOutputMirrorIds();
   for (const id in audioOutputMirrorRuntime) if (!ids.includes(id)) delete audioOutputMirrorRuntime[id];
   const stream = mediaSourceAddress(audio);
@@ -283,7 +283,7 @@ function syncAudioOutputMirrors(): void {
   }
   for (const id in audioOutputMirrorElements) if (!ids.includes(id)) removeAudioOutputMirror(id);
   for (const id of ids) followWithAudioOutputMirror(id, audio!, stream);
-  audioOutputMirrorSyncTimer ||= setInterval(syncAudioOutputMirrors, AUDIO_MIRROR_SYNC_MS);
+  audioOutputMirrorSyncTimer ||= setInterval(syncAudioOutputMirrors, AUDIO_MIRROR_SYNC_MS, 'clock');
 }
 
 function followWithAudioOutputMirror(id: string, media: HTMLAudioElement, stream: string): void {
@@ -319,7 +319,7 @@ async function chooseAudioOutputMirrorSink(mirror: HTMLAudioElement, id: string)
   mirror._vorlaneSinkBusy = true;
   mirror._vorlaneSinkReady = await applyAudioOutputMirrorSink(mirror, id);
   mirror._vorlaneSinkBusy = false;
-  if (mirror._vorlaneSinkReady) syncAudioOutputMirrors();
+  if (mirror._vorlaneSinkReady) syncAudioOutputMirrors('mirror-sink-ready');
 }
 
 async function applyAudioOutputMirrorSink(mirror: HTMLAudioElement, id: string): Promise<boolean> {

@@ -8,7 +8,7 @@ const PREVIEW_ALPHA_ENOUGH = 0.88;
 var homeWallpaperPrewarmStarted = false;
 
 /** Whether the scene is free to be the home screen's background. The splash doesn't matter: it covers both. */
-function shouldUseIdleWallpaperPreview(): boolean {
+function shouldUseIdleWallpaperPreview(_ignoreSplash?: boolean): boolean {
   if (immersiveMode || playing || isAudioRunning()) return false;
   if (hasRestoredPlaybackCandidate() && !shouldShowHomeForPausedStartupRestore()) return false;
   return !shelfPinnedOpen && !isShelfContentOpen();
@@ -23,7 +23,7 @@ function activateHomeWallpaperPreview(opts: { instant?: boolean } = {}): void {
 }
 
 /** The field stays as strong as it is. */
-function deactivateHomeWallpaperPreview(): void {
+function deactivateHomeWallpaperPreview(_playback?: boolean): void {
   document.body.classList.remove('home-wallpaper-preview');
 }
 
@@ -31,9 +31,9 @@ function deactivateHomeWallpaperPreview(): void {
 function prewarmHomeWallpaperPreview(): void {
   if (homeWallpaperPrewarmStarted) return;
   homeWallpaperPrewarmStarted = true;
-  if (!shouldUseIdleWallpaperPreview()) return;
+  if (!shouldUseIdleWallpaperPreview(true)) return;
   const activate = () => {
-    if (shouldUseIdleWallpaperPreview()) activateHomeWallpaperPreview({ instant: true });
+    if (shouldUseIdleWallpaperPreview(true)) activateHomeWallpaperPreview({ instant: true });
   };
   scheduleVisualApply(activate, 900, 2600);
 }

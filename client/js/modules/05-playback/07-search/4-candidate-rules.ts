@@ -31,8 +31,12 @@ function sourceSwitchCandidateHasUnexpectedArtist(sourceParts: string[], candida
   return candidateParts.some(part => !sourceSwitchPartsOverlap(sourceParts, [part]));
 }
 
-/** Empty for the same recording. */
-function sourceCandidateRejectReason(source: Song | null | undefined, candidate: Song | null | undefined): string {
+/** Empty for the same recording. The rules are the same for every `provider`. */
+function sourceCandidateRejectReason(
+  source: Song | null | undefined,
+  candidate: Song | null | undefined,
+  _provider?: string,
+): string {
   if (!source || !candidate) return 'no_source';
   const title = simpleSearchNorm(source.name || source.title);
   if (!title || title !== simpleSearchNorm(candidate.name || candidate.title)) return 'title_mismatch';

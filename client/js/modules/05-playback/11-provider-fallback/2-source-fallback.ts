@@ -274,7 +274,7 @@ async function searchAlternatePlatformSong(
   const found = await awaitSourceFallbackBudget(fetchFoundSongs(url, SOURCE_FALLBACK_SEARCH_TIMEOUT_MS), recovery);
   if (found === sourceFallbackBudgetTimeoutResult || outOfTime()) return null;
   const match = found.find(
-    candidate => !sourceCandidateRejectReason(song, candidate) && isSameTitleArtist(song, candidate),
+    candidate => !sourceCandidateRejectReason(song, candidate, provider) && isSameTitleArtist(song, candidate),
   );
   return match ? cloneSong(match) : null;
 }
@@ -485,7 +485,7 @@ function settleSourceFallbackTerminal(
   playToggleBusy = false;
   markQueueItemPlaybackFailed(idx, recovery);
 
-  clearAlbumGaplessPreload();
+  clearAlbumGaplessPreload('source-fallback-terminal');
   resetTamskethAutoMix('source-fallback-terminal');
   clearPlaybackResumeWatchdogs();
   playbackResumeRecovery.serial++;

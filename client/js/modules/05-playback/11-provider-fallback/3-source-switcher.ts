@@ -69,7 +69,7 @@ async function findControlSourceMatchResult(song: Song, provider: ServiceKey): P
   let best: Song | null = null;
   let bestScore = -Infinity;
   candidates.forEach((candidate, i) => {
-    const reason = sourceCandidateRejectReason(song, candidate);
+    const reason = sourceCandidateRejectReason(song, candidate, provider);
     if (reason) {
       // Another artist's version says more than another title does.
       if (issue === 'no_source' || /artist/.test(reason)) issue = reason;

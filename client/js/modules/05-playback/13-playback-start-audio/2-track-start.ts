@@ -208,7 +208,7 @@ function leavePreviousTrack(start: TrackStart): void {
     preservePreparedAudio: keepsMix,
     preserveExecution: keepsMix,
   });
-  if (!start.handoff) clearAlbumGaplessPreload();
+  if (!start.handoff) clearAlbumGaplessPreload('track-switch');
   // A seek that is still loading would go on showing its position, unless the same track starts again there.
   if (!opts.resumeRecovery && !opts.qualitySwitch) clearProgressPreviewHold();
   if (localBeatAnalysis.active) cancelLocalBeatAnalysis();

@@ -243,7 +243,7 @@ function preparePodcastBeats(song: Song, media: HTMLAudioElement, streamUrl: str
 // ---- The outcome ----
 
 function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: ServiceKey): void {
-  const { song, token, opts } = start;
+  const { song, token, opts, handoff } = start;
   forcePlaybackControlsInteractive();
   if (reply.sourceMatch && provider === 'netease') {
     applyNeteaseSourceMatchMetadata(song, reply);
@@ -278,7 +278,7 @@ function finishTrackStart(start: TrackStart, reply: SongUrlReply, provider: Serv
     scheduleQueueLyricPrefetch(start.idx, 2400);
     scheduleTamskethAutoMixPrepare(token, start.idx, tamskethAutoMixPostSwitchDelay(!!opts.tamskethAutoMix));
   }
-  scheduleAlbumGaplessPreloadForCurrent(token);
+  scheduleAlbumGaplessPreloadForCurrent(token, handoff ? 'album-gapless-handoff-started' : 'track-started');
   safePlaybackStep('shelf-preview-suppress-end', () => suppressShelfPreviewForPlaybackSwitch());
   completeSourceFallbackRecovery(sourceFallbackRecoveryFromOptions(opts));
 }

@@ -83,7 +83,7 @@ async function playLocalQueueSong(
   showTitleLineAsLyrics();
   safeRenderQueuePanel('play-local-queue', { scrollCurrent: miniQueueOpen });
   scheduleShelfRebuild('play-local-queue', true);
-  scheduleAlbumGaplessPreloadForCurrent(token);
+  scheduleAlbumGaplessPreloadForCurrent(token, 'local-started');
   setTimeout(
     () => {
       if (isCurrentFile()) prepareLocalBeatAnalysis(song, localUrl);

@@ -99,7 +99,7 @@ function setAlbumGaplessPlaybackContext(
     dropAlbumGaplessPreload(state.preload);
     return false;
   }
-  scheduleAlbumGaplessPreloadForCurrent(trackSwitchToken);
+  scheduleAlbumGaplessPreloadForCurrent(trackSwitchToken, 'context-enabled');
   return true;
 }
 
@@ -113,7 +113,7 @@ function albumGaplessDefaultEnabledForContext(context?: { albumKey?: string } | 
 // ---- Preparing the next track ----
 
 /** True when the next track is ready to be mixed in. Each track start asks for it. */
-async function scheduleAlbumGaplessPreloadForCurrent(token: number): Promise<boolean> {
+async function scheduleAlbumGaplessPreloadForCurrent(token: number, _label?: string): Promise<boolean> {
   const state = albumGaplessState;
   const from = currentIdx;
   const index = from + 1;
@@ -205,7 +205,7 @@ function playAlbumGaplessNextOnEnded(token: number): boolean {
 // ---- Letting go of it ----
 
 /** Ends the preparation, under way or ready, and with it a mix. */
-function clearAlbumGaplessPreload(): void {
+function clearAlbumGaplessPreload(_label?: string): void {
   const { preload } = albumGaplessState;
   albumGaplessState.serial++;
   consumeAlbumGaplessPreload(preload);

@@ -59,7 +59,7 @@ async function togglePlay(): Promise<void> {
 async function pausePlayback(): Promise<void> {
   if (tamskethAutoMixExecuting) resetTamskethAutoMix('manual-pause');
   const { preload } = albumGaplessState;
-  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload();
+  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload('manual-pause');
   setPlayIcon(false); // answers the press, while the sound fades
   // What is still loading has nothing to fade, and its start would undo the pause.
   if (soundingTrackToken !== trackSwitchToken) audio!.pause();

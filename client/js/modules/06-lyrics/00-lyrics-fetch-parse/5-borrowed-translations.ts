@@ -64,7 +64,7 @@ async function findNeteaseLyricFallbackCandidate(song: Song): Promise<Song | und
   const query = lyricNeteaseFallbackSearchQuery(song);
   if (!query) return;
   const found = await fetchFoundSongs(serviceSearchUrl('netease', query, 8), 4800);
-  const candidates = found.filter(candidate => !sourceCandidateRejectReason(song, candidate));
+  const candidates = found.filter(candidate => !sourceCandidateRejectReason(song, candidate, 'netease'));
   const same = candidates.find(candidate => isSameTitleArtist(song, candidate));
   if (same) return same;
   const [best] = candidates

@@ -54,7 +54,7 @@ function scrollPlaylistPanelToCurrent(): void {
 }
 
 /** True when the panel was open and now slides out; a pinned one stays, and one that the tour shows. */
-function closePlaylistPanelSoft(): boolean {
+function closePlaylistPanelSoft(_label?: string): boolean {
   const panel = playlistPanelElement();
   if (!panel || playlistPanelPinned || visualGuideActive || !panel.matches('.peek, .show')) return false;
   const closeMs = playlistPanelMotionMs('close');

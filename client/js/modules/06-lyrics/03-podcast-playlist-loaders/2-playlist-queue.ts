@@ -60,7 +60,7 @@ async function loadPlaylistIntoQueueById(
     updateEmptyHomeVisibility();
   }
   showLoading();
-  cancelPlaylistQueueHydration();
+  cancelPlaylistQueueHydration('new-playlist');
   const isWanted = beginQueueChoice();
   const source = playlistQueueSource(id);
 
@@ -273,7 +273,7 @@ function retryPlaylistQueueHydration(): boolean {
   return state.active;
 }
 
-function cancelPlaylistQueueHydration(): void {
+function cancelPlaylistQueueHydration(_label?: string): void {
   const state = queueHydrationState;
   clearTimeout(state.timer);
   state.token++;

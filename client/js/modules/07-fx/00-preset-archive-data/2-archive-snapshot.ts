@@ -214,7 +214,7 @@ function applyFxArchiveSnapshot(
   applySavedLyricPaletteState();
   refreshCurrentLyricStyle();
   applyDesktopLyricsState(true);
-  applyWallpaperModeState();
+  applyWallpaperModeState(true);
   updateRenderPowerClasses();
   applyRendererPowerMode();
   saveLyricLayout(save);

@@ -3,7 +3,7 @@
 
 var globalHotkeyListenerBound = false;
 
-function executeHotkeyAction(action: string): void {
+function executeHotkeyAction(action: string, _source?: HotkeyScope): void {
   switch (action) {
     case 'togglePlay':
       togglePlay();
@@ -40,7 +40,7 @@ async function toggleWallpaperModeByHotkey(): Promise<void> {
     const enters = (await host.getState()).isDesktopEmbedded !== true;
     fx.wallpaperMode = enters;
     updateFxInputs();
-    const { ok } = await applyWallpaperModeState();
+    const { ok } = await applyWallpaperModeState(true);
     if (ok) showToast(enters ? `完整桌面模式已开启 · ${desktopInteractionHotkeyHint()}` : '已退出完整桌面模式');
   } catch {} // the console shows the state that the host has reported
 }
@@ -65,7 +65,7 @@ function handleConfiguredLocalHotkey(event: KeyboardEvent): boolean {
   event.stopPropagation();
   const repeats = event.repeat && !action.startsWith('volume');
   // With a key for two actions, nobody can say which is meant.
-  if (!repeats && hotkeyDuplicateMap('local')[pressed] === 1) executeHotkeyAction(action);
+  if (!repeats && hotkeyDuplicateMap('local')[pressed] === 1) executeHotkeyAction(action, 'local');
   return true;
 }
 
@@ -107,7 +107,7 @@ function bindHotkeySettings(): void {
   if (host?.onGlobalHotkey && !globalHotkeyListenerBound) {
     globalHotkeyListenerBound = true;
     host.onGlobalHotkey(pressed => {
-      if (pressed?.action) executeHotkeyAction(pressed.action);
+      if (pressed?.action) executeHotkeyAction(pressed.action, 'global');
     });
   }
   registerGlobalHotkeys();

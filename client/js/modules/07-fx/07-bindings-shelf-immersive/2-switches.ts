@@ -145,7 +145,7 @@ async function toggleWallpaperModeFromUi(): Promise<WallpaperModeResult> {
   const wanted = !fx.wallpaperMode;
   fx.wallpaperMode = wanted;
   updateFxInputs();
-  const outcome = await applyWallpaperModeState();
+  const outcome = await applyWallpaperModeState(true);
   if (outcome.rendererStale) return outcome;
   if (!outcome.ok || outcome.enabled !== wanted) {
     showToast(`完整桌面模式${wanted ? '启动' : '关闭'}失败：${desktopWallpaperErrorLabel(outcome.error)}`);

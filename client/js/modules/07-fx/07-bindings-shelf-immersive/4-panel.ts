@@ -184,7 +184,7 @@ function resetFx(): void {
   refreshStageLyricDisplayMode();
   applyDesktopLyricsState(true);
   pushDesktopLyricsState(true);
-  applyWallpaperModeState();
+  applyWallpaperModeState(true);
   configureMemoryReductFromFx('reset');
   updateRenderPowerClasses();
   applyRendererPowerMode();

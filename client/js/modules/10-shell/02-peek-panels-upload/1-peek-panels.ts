@@ -403,7 +403,7 @@ function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
   if (e.relatedTarget || playlistPanelPinned || !$playlistPanel.matches('.peek, .show')) return;
   if (x > 12 && x < innerWidth - 2 && y > 2 && y < innerHeight - 2) return;
   if (x <= 2 && isPlayerFullscreen() && isInPlaylistEdgeBand(y)) return;
-  closePlaylistPanelSoft();
+  closePlaylistPanelSoft('window-leave');
 }
 
 // A finger can't move away from the panel: it taps beside it. In the strip at the edge its tap has just opened it.
@@ -417,5 +417,5 @@ window.addEventListener('mousemove', handlePeekPointerMove);
 document.addEventListener('click', closePlaylistPeekOnTapBeside);
 document.addEventListener('mouseleave', closePlaylistPanelOnWindowLeave, true);
 window.addEventListener('blur', () => {
-  if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft(), 60);
+  if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft('window-blur'), 60);
 });

@@ -56,7 +56,7 @@ function dismissSplash(opts: { instant?: boolean } = {}) {
     finishSplashReveal(true, { fastSkip: true, reason: 'fast-skip' });
     return;
   }
-  if (shouldUseIdleWallpaperPreview()) activateHomeWallpaperPreview();
+  if (shouldUseIdleWallpaperPreview(true)) activateHomeWallpaperPreview();
   revealIdleParticles();
   document.body.classList.add('splash-revealing');
   splash.classList.add('exiting');

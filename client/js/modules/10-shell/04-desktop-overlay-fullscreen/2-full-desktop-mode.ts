@@ -90,7 +90,7 @@ function wallpaperPayload() {
 }
 
 /** Has the host enter or leave the mode, as `fx.wallpaperMode` says. The host's answer then sets that. */
-async function applyWallpaperModeState(): Promise<WallpaperModeResult> {
+async function applyWallpaperModeState(_force?: boolean): Promise<WallpaperModeResult> {
   const host = getDesktopWindowApi();
   if (!host?.setWallpaperMode) {
     showWallpaperMode(false);
@@ -293,7 +293,7 @@ function releaseDesktopWallpaperStartupVisibilityGate(): boolean {
 }
 
 /** Brings and keeps the control bar on the screen while the mode takes input. True where the user can reach controls. */
-function ensureDesktopWallpaperFunctionalUi(): boolean {
+function ensureDesktopWallpaperFunctionalUi(_label: string): boolean {
   const body = document.body.classList;
   if (!body.contains('desktop-wallpaper-mode') || !body.contains('desktop-wallpaper-interactive')) return false;
   releaseDesktopWallpaperStartupVisibilityGate();
@@ -332,7 +332,7 @@ function revealDesktopWallpaperUiOnActivation(enabled: boolean, interactive: boo
     setDesktopModeControlPeek(false);
     return false;
   }
-  ensureDesktopWallpaperFunctionalUi();
+  ensureDesktopWallpaperFunctionalUi('runtime-status');
   if (wasActive) return false;
 
   setDesktopModeControlPeek(true);

@@ -260,7 +260,7 @@ function cancelDesktopModeControlHide(): void {
 // ---- Wiring ----
 
 /** Binds the dock, and follows the pointer over the whole page. Called once, inside the desktop host. */
-function initDesktopModeControls(): void {
+function initDesktopModeControls(_host: Partial<DesktopWindow>): void {
   const dock = document.getElementById('desktop-mode-control-dock');
   const handle = document.getElementById('desktop-mode-control-handle');
   const panel = document.getElementById('desktop-mode-control-panel');

@@ -339,5 +339,5 @@ function desktopLyricsCurrentCustomFontId(): string {
 // Goes on while the player draws nothing, so that neither the lyrics window nor the player on the desktop stays behind.
 setInterval(() => {
   syncDesktopOverlayState();
-  if (fx.wallpaperMode) ensureDesktopWallpaperFunctionalUi();
+  if (fx.wallpaperMode) ensureDesktopWallpaperFunctionalUi('health-watch');
 }, 320);

@@ -193,7 +193,7 @@ function followDesktopLyricsEnabled(state?: { enabled?: boolean } | null): void 
   host.onDesktopLyricsLockState?.(followDesktopLyricsLock);
   host.onDesktopLyricsEnabledState?.(followDesktopLyricsEnabled);
 
-  initDesktopModeControls();
+  initDesktopModeControls(host);
   initDesktopIconShieldReporter(host);
   initDesktopWallpaperRuntimeBridge(host);
 
