@@ -11,13 +11,13 @@ const outsideNames = 'js/modules/00-state/00-core-stores/10-outside-names.ts';
 const words = text => text.trim().split(/\s+/);
 
 const exceptions = {
-  'hosts, tools and older pages ask for them by name': words(`
+  'hosts and tools read or call them, where the player keeps them up to date': words(`
     __vorlaneLyricDisposeStats __vorlaneLyricUploadBudgetStats __vorlaneMainFrameGates __vorlanePerf
     __vorlanePerfSnapshot __vorlanePrepareWallpaperEngineCapture __vorlanePrepareWallpaperEngineDesktopPreview
     __vorlanePrepareWallpaperEngineGlassCapture __vorlaneRenderPerf __vorlaneSyncWallpaperEngineCaptureFrameRate
     __vorlaneWallpaperEngineCaptureDiagnostics __vorlaneWallpaperEngineGlassCaptureDiagnostics
     __vorlaneWallpaperEngineGlassSamplerState myPodcastItems scheduledBeatFlag setHomeArt splashGlProgram
-    uploadFilePickerFocusArmed VisualPresetModule wallpaperEngineGlassCaptureRetryAttempt`),
+    uploadFilePickerFocusArmed wallpaperEngineGlassCaptureRetryAttempt`),
   'the workshop wallpaper uses them': ['WORKSHOP_NO_SONG'],
   'they add to what the browser declares': ['MediaTrackConstraintSet', 'Window'],
 };

@@ -10,15 +10,6 @@ interface PresetSwitchOptions {
   commitPlaybackPreset?: boolean;
 }
 
-// A preset that lives in a module of its own.
-interface VisualPresetModule {
-  INDEX: number;
-  isActive(settings: FxSettings): boolean;
-  update(dt: number, ctx: object): void;
-  clear(): void;
-  onPresetChange(prev: number, next: number, ctx: { scene: THREE.Scene; fx: FxSettings }): void;
-}
-
 // How far a switch to a preset stirs the field: scatter and burst at once, then at the height of the pulse.
 interface PresetPulse {
   duration: number;
