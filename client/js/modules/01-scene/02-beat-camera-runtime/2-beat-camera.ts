@@ -509,7 +509,7 @@ function alignBeatCameraCursorToTime(t: number) {
 }
 
 /** A small punch to open a track with, and room for its first beat. */
-function primeCinemaAfterTrackStart() {
+function primeCinemaAfterTrackStart(_label?: string) {
   if (!fx.cinema || cameraShake() <= 0.001) return;
   cinemaDynamics.scale = Math.max(cinemaDynamics.scale, 0.92);
   beatCam.lastTriggerAt = Math.min(beatCam.lastTriggerAt || -10, (audio?.currentTime || 0) - 0.48);

@@ -207,6 +207,6 @@ function setCoverDepthState(depthTo: number, aiTo: number, durationMs?: number) 
 }
 
 /** Called when the splash goes: what floats in front of the cover stays out of the scene. */
-function revealIdleParticles() {
+function revealIdleParticles(_target?: number, _durationMs?: number) {
   uniforms.uFloatAlpha.value = 0;
 }

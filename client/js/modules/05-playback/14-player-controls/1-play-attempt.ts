@@ -184,7 +184,7 @@ async function completeAudioPlayStart(
   setPlayIcon(true);
   markStageLyricsPlaybackResume(reason);
   if (opts.trackSwitch) {
-    primeCinemaAfterTrackStart();
+    primeCinemaAfterTrackStart(reason);
     if (!opts.resumeRecovery) resetPlaybackFreshUrlRecoveryBudget(playQueue[currentIdx]);
   }
   schedulePlaybackAnalyserRecovery(reason);

@@ -52,12 +52,12 @@ function dismissSplash(opts: { instant?: boolean } = {}) {
   setTimeout(stopSplashIntroSound, opts.instant ? 0 : 240);
   if (opts.instant) {
     hideSplash(splash);
-    revealIdleParticles();
+    revealIdleParticles(0, 520);
     finishSplashReveal(true, { fastSkip: true, reason: 'fast-skip' });
     return;
   }
   if (shouldUseIdleWallpaperPreview(true)) activateHomeWallpaperPreview();
-  revealIdleParticles();
+  revealIdleParticles(0, 920);
   document.body.classList.add('splash-revealing');
   splash.classList.add('exiting');
   setTimeout(() => {
