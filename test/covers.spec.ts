@@ -323,9 +323,7 @@ test('album backgrounds take turns, and the loading form settles', async ({ page
       drawsInSoftware = true;
       setAlbumBackground(cover.toDataURL());
       const canvas = document.querySelector<HTMLCanvasElement>('.visible + .album-light')!;
-      while (!canvas.getContext('2d')!.getImageData(128, 128, 1, 1).data[3]) {
-        await new Promise(resolve => setTimeout(resolve, 10));
-      }
+      await until(() => canvas.getContext('2d')!.getImageData(128, 128, 1, 1).data[3]);
       return canvas.getContext('2d')!.getImageData(128, 128, 1, 1).data[0] / 255;
     });
   expect(await light()).toBeCloseTo(0.18, 2);
