@@ -137,6 +137,7 @@ test('a queue scrolled to its end stays there while more songs come in', async (
     await loadPlaylistIntoQueueById('500', false, 'Long');
     setMiniQueueOpen(true);
   });
+  await expect.poll(() => queueLength(page)).toBe(256);
   await expect(page.locator('.mini-queue-item.now')).toBeVisible();
   await expect.poll(() => page.evaluate(() => gsap.getTweensOf('#mini-queue-list').length)).toBe(0);
   const top = await page.evaluate(() => {
