@@ -56,9 +56,8 @@ test('an installed player changes over to a new release as a whole, also for off
 
   await openPlayer(page, { at: 'splash' });
   await page.evaluate(async () => {
-    const controlled = new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done));
     await navigator.serviceWorker.register('sw.js');
-    await controlled;
+    await until(() => navigator.serviceWorker.controller);
   });
   await page.reload();
   expect(await partsOf(page)).toEqual({ styles: '', phoneStyles: '' });

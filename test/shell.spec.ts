@@ -86,9 +86,8 @@ test('an offline start works after one visit, and starts leave one copy of each 
   await page.evaluate(async () => {
     await caches.open('vorlane-app-v1-old');
     await caches.open('a-neighbour');
-    const controlled = new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done));
     await navigator.serviceWorker.register('sw.js');
-    await controlled;
+    await until(() => navigator.serviceWorker.controller);
   });
   const cached = () =>
     page.evaluate(async () => {
