@@ -22,25 +22,40 @@
 //   2-prepared-keys          whether a prepared mesh fits what's to be shown
 //   9-payload-windows        from a line's number to the rows that show for it
 //
-// This file compiles the shaders at the start and keeps them: a song's first line must not wait for them.
+// This file compiles the shaders at the start, draws with them once beyond the picture, and keeps them: a song's first
+// line must not wait for them.
 
 function compileStageLyricShaders(): void {
   const plane = new THREE.PlaneGeometry();
   const points = new THREE.BufferGeometry().setAttribute('position', plane.attributes.position);
-  const sample = (geometry: THREE.BufferGeometry, vertexShader: string, fragmentShader: string) => {
-    // The renderer compiles a program for each kind of geometry and side.
-    const side = geometry === plane ? THREE.DoubleSide : THREE.FrontSide;
-    return new THREE.Mesh(
-      geometry,
-      new THREE.ShaderMaterial({ vertexShader, fragmentShader, side, transparent: true }),
-    );
-  };
-  const samples = new THREE.Group().add(
-    sample(plane, KARAOKE_VERTEX_SHADER, KARAOKE_FRAGMENT_SHADER),
-    sample(plane, LYRIC_READABLE_VERTEX_SHADER, LYRIC_READABLE_FRAGMENT_SHADER),
-    sample(points, LYRIC_SPARK_VERTEX_SHADER, LYRIC_SPARK_FRAGMENT_SHADER),
-  );
-  drawOnceCompiled(samples);
+  // The renderer compiles a program for each kind of geometry and side, and a processor in the graphics card's place once
+  // more for each way of drawing.
+  const material = (vertexShader: string, fragmentShader: string, way: THREE.ShaderMaterialParameters) =>
+    new THREE.ShaderMaterial({
+      vertexShader,
+      fragmentShader,
+      transparent: true,
+      depthTest: false,
+      depthWrite: false,
+      ...way,
+    });
+  const bothSides = { side: THREE.DoubleSide };
+  const samples = [
+    new THREE.Mesh(plane, material(KARAOKE_VERTEX_SHADER, KARAOKE_FRAGMENT_SHADER, bothSides)),
+    new THREE.Mesh(plane, material(LYRIC_READABLE_VERTEX_SHADER, LYRIC_READABLE_FRAGMENT_SHADER, bothSides)),
+    new THREE.Points(
+      points,
+      material(LYRIC_SPARK_VERTEX_SHADER, LYRIC_SPARK_FRAGMENT_SHADER, { blending: THREE.AdditiveBlending }),
+    ),
+  ];
+  for (const sample of samples) {
+    sample.position.z = 1e6;
+    sample.renderOrder = 44;
+    sample.frustumCulled = false;
+    sample.onAfterRender = () => queueMicrotask(() => sample.removeFromParent());
+    scene.add(sample);
+    drawOnceCompiled(sample);
+  }
 }
 
 compileStageLyricShaders();
