@@ -333,5 +333,6 @@ test('album backgrounds take turns, and the loading form settles', async ({ page
   await expect.poll(level).toBe(0.56);
   await page.evaluate(() => hideLoading());
   await expect.poll(level).toBe(0);
-  expect(await page.evaluate(() => [loadingTween, loadingHideTimer])).toEqual([null, null]);
+  // The last step is too small to be seen.
+  await expect.poll(() => page.evaluate(() => [loadingTween, loadingHideTimer])).toEqual([null, null]);
 });
