@@ -7,9 +7,11 @@ precision highp float;
 
 #define TAU 6.2831853
 
-attribute float aSeed;
-attribute float aLane;
-attribute float aDepthSeed;
+// The numbers are those of the other points' attributes. Where the processor draws, it builds the large program of the
+// cover's field anew once another program has used a higher one.
+layout(location = 0) attribute float aSeed;
+layout(location = 3) attribute float aLane;
+layout(location = 4) attribute float aDepthSeed;
 
 uniform float uTime, uBass, uTreble, uBeat, uEnergy, uPixel, uPointScale, uParticleDim, uAlpha;
 uniform vec3 uTintColor;

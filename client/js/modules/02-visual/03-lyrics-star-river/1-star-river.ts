@@ -6,9 +6,10 @@ const LYRIC_RIVER_COUNT = 420;
 const LYRIC_RIVER_VERTEX_SHADER = `
 #define TAU 6.2831853
 
-attribute float seed;
-attribute float lane;
-attribute float depthSeed;
+// Numbered as in the background's river.
+layout(location = 0) attribute float seed;
+layout(location = 3) attribute float lane;
+layout(location = 4) attribute float depthSeed;
 
 uniform float uTime, uPixel, uBass, uBeat, uWidth, uHeight;
 
