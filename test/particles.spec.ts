@@ -4,8 +4,8 @@ import { openPlayer } from './player';
 // Opens the player, stops its loop and shows a cover of four colours without any relief.
 async function openField(page: Page) {
   await openPlayer(page, { draws: true });
-  // Their shaders are compiled.
-  await page.waitForFunction(() => particles.layers.mask && backgroundStarRiverParticles.layers.mask);
+  // Their shaders are compiled and have been drawn with.
+  await page.waitForFunction(() => particles.layers.mask && !renderer.getRenderTarget());
   await page.evaluate(() => {
     Object.assign(window, { animate: () => {} });
     const cover = document.createElement('canvas');

@@ -19,13 +19,15 @@ export interface PlayerOptions {
   draws?: boolean;
 }
 
-// Leaves the screen empty; what a test has drawn into a target of its own is there.
+// Leaves the screen empty, and the pixel that the player draws with each program once; what a test has drawn into a
+// target of its own is there.
 function drawNoScreen() {
   for (const { prototype } of [WebGL2RenderingContext, WebGLRenderingContext]) {
     for (const name of ['drawArrays', 'drawElements', 'clear'] as const) {
       const draw: (...args: any[]) => void = prototype[name];
       prototype[name] = function (this: WebGLRenderingContext, ...args: unknown[]) {
-        if (this.getParameter(this.FRAMEBUFFER_BINDING)) draw.apply(this, args);
+        const width = this.getParameter(this.VIEWPORT)[2];
+        if (width > 1 && this.getParameter(this.FRAMEBUFFER_BINDING)) draw.apply(this, args);
       };
     }
   }

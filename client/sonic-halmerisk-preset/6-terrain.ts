@@ -143,9 +143,10 @@ function ensureTerrainLayer(target: THREE.Scene | undefined, settings: TerrainSe
   applyTerrainLayout(root, settings);
   target.add(root);
   for (const mesh of root.children) drawOnceCompiled(mesh);
+  const shown = renderer.getRenderTarget();
   renderer.setRenderTarget(relief.target);
   drawOnceCompiled(relief.plane);
-  renderer.setRenderTarget(null);
+  renderer.setRenderTarget(shown);
 }
 
 /**

@@ -80,6 +80,37 @@ async function drawCompiledObjects() {
   await shadersCompiled();
   for (const program of renderer.info.programs ?? []) program.getUniforms();
   for (const { layers } of objects) layers.enable(0);
+  // Drawing what has left the scene would take back the memory that it has freed.
+  if (drawsInSoftware) void drawBesideCanvas(objects.filter(isInScene));
+}
+
+function isInScene(object: THREE.Object3D) {
+  let found = false;
+  object.traverseAncestors(ancestor => (found ||= ancestor === scene));
+  return found;
+}
+
+/**
+ * A processor in the graphics card's place builds a program only when it's first drawn with, which takes up to half a
+ * second. The page has to wait for what is drawn on its canvas, so that keeps its picture until then.
+ */
+async function drawBesideCanvas(objects: THREE.Object3D[]) {
+  const beside = new THREE.WebGLRenderTarget(1, 1, { stencilBuffer: true });
+  renderer.setRenderTarget(beside);
+  camera.layers.enable(0);
+  // Each by itself, since many are still hidden, and then as the scene will show them.
+  for (const object of [...objects, scene]) {
+    const { visible } = object;
+    object.visible = true;
+    renderer.render(object, camera);
+    object.visible = visible;
+  }
+  // The frames of the meantime draw nothing, or they'd pile up.
+  camera.layers.disableAll();
+  await cardFinished();
+  camera.layers.enable(0);
+  renderer.setRenderTarget(null);
+  beside.dispose();
 }
 
 async function shadersCompiled() {
@@ -92,7 +123,13 @@ async function shadersCompiled() {
     }
     return;
   }
-  // Here the graphics card's queue compiles them in their turn, so they're done when it has come to this mark.
+  // Here the graphics card's queue compiles them in their turn.
+  await cardFinished();
+}
+
+/** Waits until the graphics card has done all that it has been asked for so far. */
+async function cardFinished() {
+  const gl = renderer.getContext() as WebGL2RenderingContext;
   const mark = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
   if (!mark) return;
   gl.flush();

@@ -85,9 +85,6 @@ var backgroundStarRiverUniforms = {
   /** Its own: the river shines whether or not there's a cover. */
   uAlpha: { value: 0 },
 };
-// Drawn with the first frame, if only as darkness: without a graphics card, whatever is drawn before the field for the
-// first time has the field's program built anew, which held a song's start up.
-var backgroundStarRiverDrawn = false;
 var backgroundStarRiverParticles = createBackgroundStarRiver();
 
 function createBackgroundStarRiver() {
@@ -103,7 +100,6 @@ function createBackgroundStarRiver() {
   const points = new THREE.Points(buildBackgroundStarRiverGeometry(BACKGROUND_STAR_RIVER_COUNT), material);
   points.frustumCulled = false;
   points.renderOrder = -2;
-  points.onAfterRender = () => (backgroundStarRiverDrawn = true);
   scene.add(points);
   drawOnceCompiled(points);
   return points;
@@ -149,5 +145,5 @@ function updateBackgroundStarRiverState(dt: number, immediate: boolean) {
   const target = backgroundStarRiverTargetAlpha();
   const ease = target > alpha.value ? 0.085 : 0.16;
   alpha.value += (target - alpha.value) * (immediate ? 1 : Math.min(1, ease * Math.max(1, 60 * (dt || 0.016))));
-  backgroundStarRiverParticles.visible = alpha.value > 0.006 || !backgroundStarRiverDrawn;
+  backgroundStarRiverParticles.visible = alpha.value > 0.006;
 }

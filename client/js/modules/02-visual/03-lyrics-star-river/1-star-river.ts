@@ -99,6 +99,13 @@ function createLyricsParticles(): void {
 
 function ensureLyricStarRiver(): StageLyrics['starRiver'] {
   if (stageLyrics.starRiver || !stageLyrics.group) return stageLyrics.starRiver;
+  const river = makeLyricStarRiver();
+  stageLyrics.group.add(river);
+  drawOnceCompiled(river);
+  return (stageLyrics.starRiver = river);
+}
+
+function makeLyricStarRiver() {
   const material = new THREE.ShaderMaterial({
     uniforms: lyricStarRiverUniforms,
     vertexShader: LYRIC_RIVER_VERTEX_SHADER,
@@ -112,9 +119,7 @@ function ensureLyricStarRiver(): StageLyrics['starRiver'] {
   river.frustumCulled = false;
   river.renderOrder = 45;
   river.position.set(0, 0.2, 1.53);
-  stageLyrics.group.add(river);
-  drawOnceCompiled(river);
-  return (stageLyrics.starRiver = river);
+  return river;
 }
 
 function buildLyricStarRiverGeometry(): THREE.BufferGeometry {

@@ -22,8 +22,7 @@
 //   2-prepared-keys          whether a prepared mesh fits what's to be shown
 //   9-payload-windows        from a line's number to the rows that show for it
 //
-// This file compiles the shaders at the start, draws with them once beyond the picture, and keeps them: a song's first
-// line must not wait for them.
+// This file compiles the shaders at the start and keeps them: a song's first line must not wait for them.
 
 function compileStageLyricShaders(): void {
   const plane = new THREE.PlaneGeometry();
@@ -40,20 +39,20 @@ function compileStageLyricShaders(): void {
       ...way,
     });
   const bothSides = { side: THREE.DoubleSide };
-  const samples = [
+  const samples = new THREE.Group();
+  samples.visible = false;
+  samples.add(
     new THREE.Mesh(plane, material(KARAOKE_VERTEX_SHADER, KARAOKE_FRAGMENT_SHADER, bothSides)),
     new THREE.Mesh(plane, material(LYRIC_READABLE_VERTEX_SHADER, LYRIC_READABLE_FRAGMENT_SHADER, bothSides)),
     new THREE.Points(
       points,
       material(LYRIC_SPARK_VERTEX_SHADER, LYRIC_SPARK_FRAGMENT_SHADER, { blending: THREE.AdditiveBlending }),
     ),
-  ];
-  for (const sample of samples) {
-    sample.position.z = 1e6;
-    sample.renderOrder = 44;
+    makeLyricStarRiver(),
+  );
+  scene.add(samples);
+  for (const sample of samples.children) {
     sample.frustumCulled = false;
-    sample.onAfterRender = () => queueMicrotask(() => sample.removeFromParent());
-    scene.add(sample);
     drawOnceCompiled(sample);
   }
 }
