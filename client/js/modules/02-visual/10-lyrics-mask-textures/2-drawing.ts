@@ -130,7 +130,7 @@ function applyLyricVerticalEdgeFade(
   const bottom = Math.min(0.28, 0.08 + 0.18 * s);
   const inner = activeLine > 0 && activeLine < lineCount - 1 ? 0.018 * s : 0;
   const edge = Number((0.34 + 0.2 * s).toFixed(3));
-  fadeLyricRaster(ctx, width, height, ctx.createLinearGradient(0, 0, 0, height), [
+  fadeLyricRaster(ctx, width, height, true, [
     [0, 0],
     [0.45 * top, edge],
     [top + inner, 1],
@@ -140,19 +140,31 @@ function applyLyricVerticalEdgeFade(
   ]);
 }
 
-/** Multiplies the raster's alpha by a gradient, given as positions and alphas. */
+/** Multiplies the raster's alpha by a gradient, given as positions and alphas: 0 at both ends and 1 in the middle. */
 function fadeLyricRaster(
   ctx: CanvasRenderingContext2D,
   width: number,
   height: number,
-  gradient: CanvasGradient,
+  downwards: boolean,
   stops: [number, number][],
 ): void {
-  for (const [position, alpha] of stops) gradient.addColorStop(position, `rgba(0,0,0,${alpha})`);
+  const length = downwards ? height : width;
+  const gradient = ctx.createLinearGradient(0, 0, downwards ? 0 : length, downwards ? length : 0);
+  for (const [position, alpha] of stops) gradient.addColorStop(position, `rgba(0,0,0,${1 - alpha})`);
+  const whole = stops.filter(([, alpha]) => alpha === 1).map(([position]) => position * length);
+  const first = Math.ceil(whole[0]);
+  const last = Math.floor(whole.at(-1)!);
   ctx.save();
-  ctx.globalCompositeOperation = 'destination-in';
+  // Takes away what the gradient leaves open, and only there: to keep what it covers, canvases need another layer.
+  ctx.globalCompositeOperation = 'destination-out';
   ctx.fillStyle = gradient;
-  ctx.fillRect(0, 0, width, height);
+  if (downwards) {
+    ctx.fillRect(0, 0, width, first);
+    ctx.fillRect(0, last, width, height - last);
+  } else {
+    ctx.fillRect(0, 0, first, height);
+    ctx.fillRect(last, 0, width - last, height);
+  }
   ctx.restore();
 }
 

@@ -197,11 +197,11 @@ function drawLyricGlowText(state: LyricGlowBuild, dx: number, dy: number): void 
 /** Lets the halo run out before the edges of its frame and makes the texture. */
 function finishLyricGlowTexturePixels(state: LyricGlowBuild): void {
   const { ctx, W, H } = state;
-  for (const [gradient, edge] of [
-    [ctx.createLinearGradient(0, 0, W, 0), 0.1],
-    [ctx.createLinearGradient(0, 0, 0, H), 0.16],
+  for (const [downwards, edge] of [
+    [false, 0.1],
+    [true, 0.16],
   ] as const) {
-    fadeLyricRaster(ctx, W, H, gradient, [
+    fadeLyricRaster(ctx, W, H, downwards, [
       [0, 0],
       [edge, 1],
       [1 - edge, 1],
