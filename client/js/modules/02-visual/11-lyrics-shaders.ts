@@ -42,7 +42,8 @@ float band(float offset, float halfWidth) {
 void main() {
   // Text reads from its start on both faces.
   vec2 at = gl_FrontFacing ? vUv : vec2(1.0 - vUv.x, vUv.y);
-  vec2 from = at;
+  // The texture begins at the top.
+  vec2 from = vec2(at.x, 1.0 - at.y);
   float gate = 0.0;
   float split = 0.0;
   if (uGlitch >= 0.001) {

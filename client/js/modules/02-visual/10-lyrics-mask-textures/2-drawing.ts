@@ -176,6 +176,7 @@ function makeLyricCanvasTexture(canvas: HTMLCanvasElement): THREE.CanvasTexture<
   texture.anisotropy = Math.min(8, renderer.capabilities.getMaxAnisotropy() || 1);
   // As canvases store it: nothing to convert on the way to the graphics card.
   texture.premultiplyAlpha = true;
+  texture.flipY = false;
   texture.userData.__vorlaneLyricOwned = true;
   return texture;
 }

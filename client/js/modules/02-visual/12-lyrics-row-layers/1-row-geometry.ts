@@ -41,7 +41,8 @@ interface LyricReadableMaterialOptions {
 const LYRIC_READABLE_VERTEX_SHADER = `
 varying vec2 vUv;
 void main() {
-  vUv = uv;
+  // The texture begins at the top.
+  vUv = vec2(uv.x, 1.0 - uv.y);
   gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
 }`;
 

@@ -70,6 +70,10 @@ function makeShelfPlane(
   texture.minFilter = texture.magFilter = THREE.LinearFilter;
   texture.generateMipmaps = false;
   texture.anisotropy = Math.min(8, renderer.capabilities.getMaxAnisotropy() || 1);
+  // The card turns the picture over: done on the way there, it takes as long as sending it.
+  texture.flipY = false;
+  texture.repeat.y = -1;
+  texture.offset.y = 1;
   const material = new THREE.MeshBasicMaterial({
     map: texture,
     transparent: true,
