@@ -4,6 +4,7 @@ import {
   Fog,
   LinearSRGBColorSpace,
   MathUtils,
+  type Object3D,
   PerspectiveCamera,
   Plane,
   Raycaster,
@@ -133,12 +134,14 @@ export class TerrainScene {
 
   // Drawn earlier, it would hold the whole page up until then, and the player with it.
   private async compile() {
+    const { renderer, scene, camera, field } = this;
     // Reading the compilers' reports would have to wait for them.
-    this.renderer.debug.checkShaderErrors = false;
-    await Promise.all([
-      this.renderer.compileAsync(this.scene, this.camera),
-      this.renderer.compileAsync(this.field.relief, this.camera),
-    ]);
+    renderer.debug.checkShaderErrors = false;
+    // Where the browser can't tell when they're done, the library warns in the console and waits for nothing.
+    const tells = renderer.extensions.has('KHR_parallel_shader_compile');
+    const compile = (object: Object3D) =>
+      tells ? renderer.compileAsync(object, camera) : renderer.compile(object, camera);
+    await Promise.all([compile(scene), compile(field.relief)]);
     this.compiled = true;
   }
 
