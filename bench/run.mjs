@@ -95,8 +95,8 @@ async function measureTasks(browser) {
   await page.addInitScript(watchPage);
   const mark = name => page.evaluate(name => void performance.mark(name), `phase ${name}`);
   const events = await trace(page, 'disabled-by-default-devtools.timeline', async () => {
-    await page.goto(`${origin}/app/`);
-    await page.waitForFunction(() => bench.firstFrame > 0);
+    // Up to here, the page reads its modules, during which it has nothing to show.
+    await page.goto(`${origin}/app/`, { waitUntil: 'domcontentloaded' });
     await mark('start');
     await page.waitForTimeout(3000);
     await mark('song');

@@ -5,8 +5,8 @@ const BRIDGE_SRC = 'workshop/vorlane-bridge.html';
 const AUDIO_PUSH_INTERVAL_MS = 33;
 const MEDIA_PUSH_INTERVAL_MS = 250;
 const PROPERTIES_PUSH_INTERVAL_MS = 1000;
-/** The wallpaper has faded by then, if frames come in time. */
-const WORKSHOP_FADE_MS = 880;
+/** The wallpaper has all but faded by then, if frames come in time. */
+const WORKSHOP_FADE_MS = 800;
 
 /** What the frame's page offers for each message: quicker than posting it. */
 const WORKSHOP_ENTRY_POINTS = {
