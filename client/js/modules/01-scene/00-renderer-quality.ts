@@ -80,37 +80,39 @@ async function drawCompiledObjects() {
   await shadersCompiled();
   for (const program of renderer.info.programs ?? []) program.getUniforms();
   for (const { layers } of objects) layers.enable(0);
-  // Drawing what has left the scene would take back the memory that it has freed.
-  if (drawsInSoftware) void drawBesideCanvas(objects.filter(isInScene));
-}
-
-function isInScene(object: THREE.Object3D) {
-  let found = false;
-  object.traverseAncestors(ancestor => (found ||= ancestor === scene));
-  return found;
+  if (drawsInSoftware) void drawBesideCanvas(objects);
 }
 
 /**
- * A processor in the graphics card's place builds a program only when it's first drawn with, which takes up to half a
- * second. The page has to wait for what is drawn on its canvas, so that keeps its picture until then.
+ * A processor in the graphics card's place builds a program only when it's first drawn with, which takes up to a quarter
+ * of a second. The page has to wait for what is drawn on its canvas, so that keeps its picture until then.
  */
 async function drawBesideCanvas(objects: THREE.Object3D[]) {
   const beside = new THREE.WebGLRenderTarget(1, 1, { stencilBuffer: true });
   renderer.setRenderTarget(beside);
-  camera.layers.enable(0);
   // Each by itself, since many are still hidden, and then as the scene will show them.
   for (const object of [...objects, scene]) {
+    // What has been taken out meanwhile has also freed its memory.
+    if (!isInScene(object)) continue;
     const { visible } = object;
     object.visible = true;
+    camera.layers.enable(0);
     renderer.render(object, camera);
     object.visible = visible;
+    // The frames of the meantime draw nothing, or they'd pile up.
+    camera.layers.disableAll();
+    // One at a time: whoever else draws, like the splash, has to wait for it.
+    await cardFinished();
   }
-  // The frames of the meantime draw nothing, or they'd pile up.
-  camera.layers.disableAll();
-  await cardFinished();
   camera.layers.enable(0);
   renderer.setRenderTarget(null);
   beside.dispose();
+}
+
+function isInScene(object: THREE.Object3D) {
+  let found = object === scene;
+  object.traverseAncestors(ancestor => (found ||= ancestor === scene));
+  return found;
 }
 
 async function shadersCompiled() {
