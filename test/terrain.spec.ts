@@ -79,7 +79,8 @@ test('leaving the terrain frees all that it made, even while its shaders are com
     // Nothing waits for its shaders any more, and all that shows has been drawn.
     const settled = async () => {
       await until(() => {
-        let waiting = false;
+        // New shaders are first drawn with beside the canvas.
+        let waiting = !!renderer.getRenderTarget();
         scene.traverse(({ layers }) => (waiting ||= !layers.mask));
         return !waiting;
       });
