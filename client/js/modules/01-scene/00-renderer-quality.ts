@@ -37,7 +37,7 @@ var renderInteractionBoostUntil = 0;
 var renderInteractionReason = '';
 
 function createSceneRenderer() {
-  const created = new THREE.WebGLRenderer({ antialias: false, alpha: true, powerPreference: 'high-performance' });
+  const created = createWebGLRenderer({ antialias: false, alpha: true, powerPreference: 'high-performance' });
   created.outputColorSpace = THREE.LinearSRGBColorSpace;
   created.setClearColor(0x000000, 0);
   // Reading the compilers' reports would have to wait for the graphics card.
@@ -50,6 +50,39 @@ function createSceneRenderer() {
   canvas.tabIndex = 0;
   document.getElementById('canvas-container')?.append(canvas);
   return created;
+}
+
+/** Where the browser has no WebGL, as many without a graphics card, a word stands in the scene's place; all else works. */
+function createWebGLRenderer(options: THREE.WebGLRendererParameters) {
+  try {
+    return new THREE.WebGLRenderer(options);
+  } catch {
+    const created = new THREE.WebGLRenderer({ ...options, context: makeIdleContext() });
+    Object.assign(created, { render() {}, compile() {}, initTexture() {} });
+    const word = document.createElement('p');
+    word.textContent = '浏览器没有提供 WebGL，画面无法显示，音乐照常播放';
+    document.getElementById('canvas-container')?.append(word);
+    return created;
+  }
+}
+
+/** Takes every call and draws nothing. */
+function makeIdleContext() {
+  const gl = WebGL2RenderingContext;
+  const parameters: Record<number, unknown> = {
+    [gl.VERSION]: 'WebGL 2.0',
+    [gl.RENDERER]: 'software',
+    [gl.SCISSOR_BOX]: [0, 0, 1, 1],
+    [gl.VIEWPORT]: [0, 0, 1, 1],
+  };
+  const answers = {
+    getContextAttributes: () => ({ alpha: true }),
+    getParameter: (name: number) => parameters[name] ?? 4096,
+    getShaderPrecisionFormat: () => ({ precision: 23 }),
+  };
+  return new Proxy(answers, {
+    get: (_, name) => Reflect.get(answers, name) ?? Reflect.get(gl, name) ?? (() => null),
+  }) as unknown as WebGL2RenderingContext;
 }
 
 function isSoftwareRenderer(): boolean {
