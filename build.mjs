@@ -143,9 +143,13 @@ const buildOptionalLibraries = async () => {
   return { base, integrity };
 };
 
+// Some properties have names of their own there: the build adds them.
+const oldestSafari = 'safari17.4';
+
 const buildStyles = () =>
   bundle({
     entryPoints: ['index', 'responsive', 'mobile-final'].map(name => join(client, `css/${name}.css`)),
+    target: oldestSafari,
     outdir: join(dist, 'css'),
     external: ['*.png', '*.svg', '*.webp'],
   });
@@ -182,7 +186,7 @@ const buildLyricsWindow = async () => {
     minifyWhitespace: true,
     outdir: target,
   });
-  await bundle({ entryPoints: [join(source, 'desktop-lyrics.css')], outdir: target });
+  await bundle({ entryPoints: [join(source, 'desktop-lyrics.css')], target: oldestSafari, outdir: target });
   await cp(join(source, 'index.html'), join(target, 'index.html'));
 };
 
