@@ -161,11 +161,14 @@ async function gunzipUserFxShareText(bytes: Uint8Array<ArrayBuffer>): Promise<st
 // ---- The clipboard ----
 
 /** Returns whether the text has got there; a browser that refuses makes it fail. */
-async function writeUserFxArchiveClipboard(text: string): Promise<boolean> {
+async function writeUserFxArchiveClipboard(text: string | Promise<string>): Promise<boolean> {
   const host = getDesktopWindowApi();
-  if (host?.copyText && (await host.copyText(text))?.ok !== false) return true;
-  if (!navigator.clipboard?.writeText) return copyTextFromField(text);
-  await navigator.clipboard.writeText(text);
+  if (host?.copyText && (await host.copyText(await text))?.ok !== false) return true;
+  if (!navigator.clipboard?.writeText) return copyTextFromField(await text);
+  // Safari takes nothing later than the press itself, but a promise will do.
+  if (navigator.vendor.startsWith('Apple')) {
+    await navigator.clipboard.write([new ClipboardItem({ 'text/plain': text })]);
+  } else await navigator.clipboard.writeText(await text);
   return true;
 }
 
@@ -204,8 +207,10 @@ async function copyUserFxArchiveShareCode(index: number): Promise<void> {
     return;
   }
   try {
-    const code = await encodeUserFxArchiveShareCode(slot);
-    if (await writeUserFxArchiveClipboard(code)) {
+    const encoding = encodeUserFxArchiveShareCode(slot);
+    const isWritten = await writeUserFxArchiveClipboard(encoding);
+    const code = await encoding;
+    if (isWritten) {
       showToast(code.length > USER_FX_SHARE_LONG_CODE ? '完整短码已复制，配置较长' : '用户存档短码已复制');
     } else {
       prompt(`复制这段 ${USER_FX_SHARE_PREFIX} 短代码`, code);
