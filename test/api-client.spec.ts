@@ -49,6 +49,9 @@ test('a backend that gives no answer, or a sign-in page for one, is told as out 
     page.evaluate(path => apiJson(path, { timeoutMs: 80 }).catch(playbackFailureToastText), path);
   expect(await tell('/api/mute')).toBe('播放失败：音频网络请求超时或服务端不可用');
   expect(await tell('/api/hotel')).toBe('播放失败：音频网络请求超时或服务端不可用');
+  // As Safari puts it.
+  await page.evaluate(() => (window.fetch = () => Promise.reject(new TypeError('Load failed'))));
+  expect(await tell('/api/away')).toBe('播放失败：音频网络请求超时或服务端不可用');
 });
 
 test('what a service sends amiss holds nothing up: cut emoji, gaps, numbers as names, endless names', async ({

@@ -38,6 +38,8 @@ async function apiJson(url: string, opts: ApiRequestOptions = {}): Promise<any> 
     return await response.json();
   } catch (error) {
     if (error instanceof SyntaxError) throw new SyntaxError('Network answer is no JSON');
+    // Each browser has its own words for this, some in the user's language.
+    if (error instanceof TypeError) throw new TypeError('Failed to fetch', { cause: error });
     throw error;
   } finally {
     clearTimeout(timer);
