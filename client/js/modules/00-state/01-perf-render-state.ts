@@ -135,6 +135,7 @@ function markAppPerf(name: string) {
 /** Logs what blocks the page in its first 15 seconds. */
 function installStartupLongTaskObserver() {
   try {
+    if (!PerformanceObserver.supportedEntryTypes.includes('longtask')) return;
     const observer = new PerformanceObserver(list => {
       for (const { startTime, duration } of list.getEntries()) {
         if (startTime > 15000) continue;
