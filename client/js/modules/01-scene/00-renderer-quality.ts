@@ -87,8 +87,13 @@ function makeIdleContext() {
 
 function isSoftwareRenderer(): boolean {
   const gl = renderer.getContext();
-  const { UNMASKED_RENDERER_WEBGL = gl.RENDERER } = gl.getExtension('WEBGL_debug_renderer_info') ?? {};
-  return /swiftshader|llvmpipe|software|basic render/i.test(gl.getParameter(UNMASKED_RENDERER_WEBGL));
+  let name = gl.getParameter(gl.RENDERER);
+  if (name === 'WebKit WebGL') {
+    // Most browsers tell more only when asked like this. Firefox has told all, and warns of the question.
+    const info = gl.getExtension('WEBGL_debug_renderer_info');
+    if (info) name = gl.getParameter(info.UNMASKED_RENDERER_WEBGL);
+  }
+  return /swiftshader|llvmpipe|software|basic render/i.test(name);
 }
 
 /**
