@@ -17,7 +17,7 @@ function stepMusicLevels(dt: number) {
 }
 
 function analysePlayingTrack(analyser: AnalyserNode, dt: number) {
-  if (audioCtx?.state === 'suspended') resumeAudioAnalysis();
+  if (isAudioContextAsleep()) resumeAudioAnalysis();
   analyser.getByteFrequencyData(frequencyData);
   analyser.getByteTimeDomainData(timeDomainData);
 

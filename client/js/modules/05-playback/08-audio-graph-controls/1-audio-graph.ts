@@ -245,14 +245,19 @@ function restoreMediaTimeWhenReady(media: HTMLMediaElement | null, seconds: numb
   media.addEventListener('loadedmetadata', apply, { once: true });
 }
 
+/** Suspended, or interrupted by a call or another app, as Safari says. */
+function isAudioContextAsleep(): boolean {
+  return audioCtx?.state === 'suspended' || audioCtx?.state === 'interrupted';
+}
+
 async function resumeAudioAnalysis(): Promise<void> {
   if (audioCtx?.state === 'closed') {
     replaceAudioElementForGraphRecovery('resume-closed-context');
     initAudio();
   }
-  if (audioCtx?.state !== 'suspended') return;
+  if (!isAudioContextAsleep()) return;
   try {
-    await audioCtx.resume();
+    await audioCtx!.resume();
   } catch (error) {
     console.warn('audio context resume failed:', error);
   }

@@ -6,7 +6,7 @@ function ensureUiSfxContext(): AudioContext | null {
   if (typeof AudioContext === 'undefined') return null;
   if (!uiSfxCtx || uiSfxCtx.state === 'closed') uiSfxCtx = new AudioContext();
   applyAudioOutputDevice(audio);
-  if (uiSfxCtx.state === 'suspended') uiSfxCtx.resume().catch(() => {});
+  if (uiSfxCtx.state !== 'running') uiSfxCtx.resume().catch(() => {});
   return uiSfxCtx;
 }
 
