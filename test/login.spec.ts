@@ -310,6 +310,12 @@ test('leads new listeners to the sign-in, and tells of a newer version', async (
   await expect(modal(page)).not.toHaveClass(isOpen);
   await page.evaluate(() => trackSwitchToken--);
   await invite();
+  await page.evaluate(() => openProviderLogin('qq')); // faster than the invitation
+  await page.clock.runFor(5000);
+  expect(await page.evaluate(() => loginProvider)).toBe('qq');
+  await page.evaluate(() => closeLoginModal());
+  await page.clock.runFor(1000);
+  await invite();
   await page.clock.runFor(5000);
   await expect(modal(page)).toHaveClass(isOpen);
 

@@ -23,7 +23,8 @@ var loginGuideAnimating = false;
 /** Nothing that the dialog would interrupt, and nobody who needs it. */
 function isLoginGuideWelcome(): boolean {
   const isSplashActive = document.body.classList.contains('splash-active');
-  const isBusy = immersiveMode || visualGuideActive || isSplashActive;
+  const isSigningIn = !!document.getElementById('login-modal')?.classList.contains('show');
+  const isBusy = immersiveMode || visualGuideActive || isSplashActive || isSigningIn;
   const isSongComing = soundingTrackToken !== trackSwitchToken;
   return !loginStatus.loggedIn && !playing && !isSongComing && !isBusy;
 }
@@ -31,7 +32,6 @@ function isLoginGuideWelcome(): boolean {
 function maybeRunStartupLoginGuide(source: 'splash' | 'status'): void {
   if (loginGuideShown || loginGuideAnimating || !isLoginGuideWelcome()) return;
   if (!loginStatusChecked || loginStatusCheckFailed) return;
-  if (document.getElementById('login-modal')?.classList.contains('show')) return;
   loginGuideShown = true;
   setTimeout(
     () => {
