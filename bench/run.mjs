@@ -93,11 +93,11 @@ async function measureTasks(browser) {
   const page = await context.newPage();
   await page.addInitScript(() => localStorage.setItem('vorlane-startup-fast-skip-v1', '1'));
   await page.addInitScript(watchPage);
+  // Before, the page reads its modules and has nothing to show.
+  await page.addInitScript(() => addEventListener('DOMContentLoaded', () => performance.mark('phase start')));
   const mark = name => page.evaluate(name => void performance.mark(name), `phase ${name}`);
   const events = await trace(page, 'disabled-by-default-devtools.timeline', async () => {
-    // Up to here, the page reads its modules, during which it has nothing to show.
-    await page.goto(`${origin}/app/`, { waitUntil: 'domcontentloaded' });
-    await mark('start');
+    await page.goto(`${origin}/app/`);
     await page.waitForTimeout(3000);
     await mark('song');
     await page.evaluate(playMusic);
