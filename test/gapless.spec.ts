@@ -10,7 +10,7 @@ async function playAlbum(page: Page, first: Uint8Array, secondsLeft: number) {
     playQueue = [1, 2].map(id => ({ id, name: `Track ${id}`, artist: 'Ada', albumId: 7 }));
     setAlbumGaplessPlaybackContext(true, { albumKey: 'netease:7' });
     await playQueueAt(0, { manual: true });
-    await until(() => albumGaplessState.preload);
+    await until(() => albumGaplessState.preload && currentAudioOutputGain() === 1); // faded in
     audio!.currentTime = audio!.duration - secondsLeft;
     audio!.playbackRate = 0.1; // it waits for the test
   }, secondsLeft);
