@@ -258,3 +258,38 @@ test('the star river shines behind covers, with no positions of its own, and lea
   expect(result.points).toBe(1400);
   expect(result.fading).toBeCloseTo(0.34 * 0.84, 5);
 });
+
+test('the canvas keeps its picture while new shaders are first drawn with, however many come', async ({ page }) => {
+  await openPlayer(page);
+  const emptied = await page.evaluate(async () => {
+    await until(() => !renderer.getRenderTarget() && particles.layers.mask);
+    const add = () => {
+      const plane = new THREE.Mesh(new THREE.PlaneGeometry(), new THREE.MeshBasicMaterial());
+      scene.add(plane);
+      drawOnceCompiled(plane);
+      return plane;
+    };
+    // The graphics card takes its time, and more comes meanwhile.
+    const gl = renderer.getContext() as WebGL2RenderingContext;
+    const looks = new Map<WebGLSync, number>();
+    let emptied = false;
+    gl.getSyncParameter = sync => {
+      looks.set(sync, (looks.get(sync) ?? 0) + 1);
+      emptied ||= !camera.layers.mask && !renderer.getRenderTarget();
+      return looks.get(sync)! > 5 ? gl.SIGNALED : gl.UNSIGNALED;
+    };
+    let drawn: THREE.Object3D | undefined;
+    const { render } = renderer;
+    renderer.render = (object, lens) => {
+      if (object !== scene) drawn = object;
+      render.call(renderer, object, lens);
+    };
+    add();
+    await until(() => renderer.getRenderTarget());
+    const last = [add(), add(), add(), add()].at(-1);
+    await until(() => drawn === last);
+    await until(() => !renderer.getRenderTarget() && camera.layers.mask);
+    return emptied;
+  });
+  expect(emptied).toBe(false);
+});

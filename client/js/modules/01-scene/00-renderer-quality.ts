@@ -113,12 +113,15 @@ function drawOnceCompiled(object: THREE.Object3D) {
 
 /** All at once: asking for a program's uniforms waits for whatever is being drawn, so nothing should be by then. */
 async function drawCompiledObjects() {
-  const objects = compilingObjects;
-  compilingObjects = [];
-  await shadersCompiled();
-  for (const program of renderer.info.programs ?? []) program.getUniforms();
-  for (const { layers } of objects) layers.enable(0);
-  if (drawsInSoftware) void drawBesideCanvas(objects);
+  // What comes meanwhile has its turn afterwards.
+  while (compilingObjects.length) {
+    const objects = [...compilingObjects];
+    await shadersCompiled();
+    for (const program of renderer.info.programs ?? []) program.getUniforms();
+    for (const { layers } of objects) layers.enable(0);
+    if (drawsInSoftware) await drawBesideCanvas(objects);
+    compilingObjects.splice(0, objects.length);
+  }
 }
 
 /**
