@@ -38,7 +38,8 @@ function tickLyricsParticles(): void {
     return;
   }
   if (!playing && !isProgressDragPreviewActive()) {
-    if (fx.lyricPauseHold !== false && audio.src && audio.paused) settleCurrentStageLyric();
+    // Right after a press of play, the element is neither paused nor playing: the line stays through that, too.
+    if (fx.lyricPauseHold !== false && audio.src) settleCurrentStageLyric();
     else retireCurrentStageLyricForIdle();
     return;
   }
