@@ -27,6 +27,15 @@ function findStageLyricIndexAtTime(seconds: number): number {
   return first - 1;
 }
 
+/** Whether the stage still lacks what belongs to this moment of the song. */
+function stageLyricLineIsLate(): boolean {
+  if (!playing) return false;
+  const { current, currentIdx: shownIndex } = stageLyrics;
+  const index = findStageLyricIndexAtTime(getAdjustedLyricPlaybackTime(stageLyricPlaybackSeconds()));
+  const isShown = !!current && shownIndex === (index < 0 ? STAGE_LYRIC_INTRO : index);
+  return !isShown || !!current.userData.lyric?.trackPendingPayload;
+}
+
 /** Runs before the frame's stage update, which animates what is shown here. */
 function tickLyricsParticles(): void {
   if (!fx.particleLyrics) {
@@ -63,15 +72,25 @@ function tickLyricsParticles(): void {
     return;
   }
   const isNew = index !== stageLyrics.currentIdx || stageLyrics.currentDisplayKey !== payload.key;
-  if (isNew && !showDueStageLyric(index, payload)) return;
+  if (isNew && !showDueStageLyric(index, payload)) {
+    if (stageLyricLookAheadIsDue()) keepStageLyricLinesComing(index, time, 'single-line-demand');
+    return;
+  }
   tickStageLyricProgress(index, time, isNew);
 }
 
-/** A jump may lead away from the lines that are being built: then those of its own line come first. */
+/**
+ * An empty stage gets the lines around the due one first. What else is being built, for a line that has passed or of the
+ * whole song, would keep it empty for long.
+ */
 function aimStageLyricPrewarmAt(index: number): void {
   const page = stageLyricPrewarm.build?.payload;
-  if (!page || (index >= page.trackStart! && index <= page.trackEnd!)) return;
-  scheduleStageLyricPrewarmForIndex(index, 'track-demand-light', 0);
+  if (!page) return;
+  const isSingleLine = stageLyricPayloadIsSingleLine(page);
+  if ((isSingleLine || page.trackLightweight) && index >= page.trackStart! && index <= page.trackEnd!) return;
+  // A line by itself is built by those that look ahead.
+  if (isSingleLine) cancelStageLyricPrewarmBuildOnly();
+  else scheduleStageLyricPrewarmForIndex(index, 'track-demand-light', 0);
 }
 
 /** Before the first line, the stage shows the song's title and gets the line ready. */
@@ -134,10 +153,17 @@ function tickStageLyricProgress(index: number, time: number, isNew: boolean): vo
   const line = lyricsLines[index];
   const progress = getLyricLineProgress(line, lyricsLines[index + 1], time);
   updateLyricMeshProgress(stageLyrics.current, progress, { nativeKaraoke: lyricLineHasNativeKaraoke(line) });
-  const looksAhead = isNew || (progress > 0.35 && stageLyricLookAheadIsDue());
-  if (looksAhead && stageLyricPayloadIsSingleLine(stageLyrics.currentPayload)) {
-    scheduleStageLyricSingleLineNextPrewarm(index, time, isNew ? 'single-line-next' : 'single-line-tail');
+  if (isNew || (progress > 0.35 && stageLyricLookAheadIsDue())) {
+    keepStageLyricLinesComing(index, time, isNew ? 'single-line-next' : 'single-line-tail');
   }
+}
+
+/** Where lines show one at a time, each has to be ready when it's due. Those that can't be are left out. */
+function keepStageLyricLinesComing(index: number, time: number, label: string): void {
+  if (stageLyricMultiLineWarmupLoad()) return;
+  const from = Math.max(index, stageLyricSingleLineInReach() - 1);
+  dropUnwantedStageLyricSingleLines(index, from);
+  scheduleStageLyricSingleLineNextPrewarm(from, time, label);
 }
 
 /** Sends the shown line into its exit. */

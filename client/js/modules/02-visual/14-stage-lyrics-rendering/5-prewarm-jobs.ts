@@ -59,6 +59,9 @@ const STAGE_LYRIC_TRACK_PHASES_MS = 1.5;
 const STAGE_LYRIC_SLOW_FRAME_MS = 40;
 /** Slow frames leave more time to a slice: this share of the wait for it. Or fast songs would run ahead of their words. */
 const STAGE_LYRIC_WAIT_SHARE = 0.1;
+/** The same while the stage lacks the line that's sung: then nothing in the picture matters more. */
+const STAGE_LYRIC_LATE_WAIT_SHARE = 0.4;
+const STAGE_LYRIC_LONGEST_SLICE_MS = 60;
 
 /** Until then, an empty stage prepares the first line whatever the clock says. */
 var stageLyricTrackSwitchBootstrapUntil = 0;
@@ -278,8 +281,7 @@ function runStageLyricCooperativePrewarm(job: StageLyricPrewarmJob): void {
   const isTrack = stageLyricShouldBuildCooperatively(job.payload);
   try {
     const forMs = isTrack ? STAGE_LYRIC_TRACK_PHASES_MS : STAGE_LYRIC_LINE_PHASES_MS;
-    const shareMs = (start - job.slicedAt) * STAGE_LYRIC_WAIT_SHARE;
-    job.readyToFinish = runStageLyricBuildPhases(job.state, Math.max(forMs, shareMs));
+    job.readyToFinish = runStageLyricBuildPhases(job.state, stageLyricSliceMs(forMs, start - job.slicedAt));
   } catch {
     cancelStageLyricPrewarmBuildOnly();
     return;
@@ -289,6 +291,12 @@ function runStageLyricCooperativePrewarm(job: StageLyricPrewarmJob): void {
   job.lastPhase = job.state.lastPhase;
   updateStageLyricBuildStats(job, true, chunkMs);
   scheduleStageLyricCooperativeWork(job, stageLyricCooperativeNextDelay(job, chunkMs));
+}
+
+/** How long a slice may begin phases: `usualMs`, or more where slices have to wait for each other. */
+function stageLyricSliceMs(usualMs: number, waitedMs: number): number {
+  const share = stageLyricLineIsLate() ? STAGE_LYRIC_LATE_WAIT_SHARE : STAGE_LYRIC_WAIT_SHARE;
+  return Math.max(usualMs, Math.min(waitedMs * share, STAGE_LYRIC_LONGEST_SLICE_MS));
 }
 
 /** Begins phases for so many ms. True once all parts are drawn. */

@@ -5,6 +5,9 @@ interface StageLyricSingleLineItem {
   targetIndex: number;
   payload: StageLyricPayload;
   build: LyricMeshBuildState | null;
+  /** When the build began, and when its last slice ended. */
+  startedAt: number;
+  slicedAt: number;
   /** Null until it's built. */
   mesh: LyricMesh | null;
   /** Until the build begins or goes on. */
@@ -27,6 +30,8 @@ var stageLyricSingleLinePrewarm = {
   max: 10,
 };
 var stageLyricLookedAheadAt = 0;
+/** What a line takes until it's ready, and a bit more: what the last one took. */
+var stageLyricSingleLineBuildSeconds = 0;
 
 // ---- The cache ----
 
@@ -128,7 +133,16 @@ function scheduleStageLyricSingleLineItem(payload: StageLyricPayload, targetInde
   let item = items[key];
   if (item?.timer && !isSoonerStageLyricRequest(stageLyricNowMs() + wait, item.dueAt)) return;
   if (!item) {
-    item = items[key] = { targetIndex, payload, build: null, mesh: null, timer: 0, dueAt: 0 };
+    item = items[key] = {
+      targetIndex,
+      payload,
+      build: null,
+      startedAt: 0,
+      slicedAt: 0,
+      mesh: null,
+      timer: 0,
+      dueAt: 0,
+    };
     order.push(key);
   }
   startStageLyricSingleLineTimer(key, item, wait);
@@ -152,21 +166,58 @@ function buildStageLyricSingleLineItem(key: string, item: StageLyricSingleLineIt
   }
   // The slot may have prepared the line meanwhile.
   if (!item.build && stageLyricPrewarmCanServePayload(item.payload)) return;
-  const othersTurn = !item.build && Object.values(stageLyricSingleLinePrewarm.items).some(({ build }) => build);
+  const now = stageLyricNowMs();
   try {
     if (item.build?.rowState?.done) {
       item.mesh = finishCooperativeLyricMeshBuild(item.build)!;
       item.build = null;
       hidePreparedStageLyricMesh(item.mesh);
+      stageLyricSingleLineBuildSeconds = (1.3 * (now - item.startedAt)) / 1000;
       return;
     }
-    if (!othersTurn) {
-      item.build ??= beginCooperativeLyricMeshBuild(item.payload);
-      runStageLyricBuildPhases(item.build, STAGE_LYRIC_LINE_PHASES_MS);
+    if (!item.build && isStageLyricSingleLineNext(item)) {
+      item.build = beginCooperativeLyricMeshBuild(item.payload);
+      item.startedAt = item.slicedAt = now;
+    }
+    if (item.build) {
+      runStageLyricBuildPhases(item.build, stageLyricSliceMs(STAGE_LYRIC_LINE_PHASES_MS, now - item.slicedAt));
+      item.slicedAt = stageLyricNowMs();
     }
     startStageLyricSingleLineTimer(key, item, STAGE_LYRIC_LINE_SLICE_PAUSE_MS);
   } catch {
     clearStageLyricSingleLinePrewarmItem(key); // the next request begins anew
+  }
+}
+
+/** The line that will be sung when a build that begins now is over. */
+function stageLyricSingleLineInReach(): number {
+  const seconds = stageLyricPlaybackSeconds() + stageLyricSingleLineBuildSeconds;
+  return findStageLyricIndexAtTime(getAdjustedLyricPlaybackTime(seconds));
+}
+
+/**
+ * Lines are built one at a time, the nearest first. Those that would be over before they're ready wait until nothing else
+ * does: a slow machine that began with them would run after the song for good.
+ */
+function isStageLyricSingleLineNext(item: StageLyricSingleLineItem): boolean {
+  const inReach = stageLyricSingleLineInReach();
+  const rank = ({ targetIndex }: StageLyricSingleLineItem) =>
+    inReach >= 0 && targetIndex < inReach ? lyricsLines.length + targetIndex : targetIndex;
+  return Object.values(stageLyricSingleLinePrewarm.items).every(
+    other => other === item || (!other.build && (!other.timer || rank(other) > rank(item))),
+  );
+}
+
+/**
+ * Makes room for the lines after `from`: else these would push out each other's builds. The due line stays, and what's
+ * ready for later.
+ */
+function dropUnwantedStageLyricSingleLines(due: number, from: number): void {
+  const wanted = [due, ...stageLyricSingleLineUpcomingIndexes(from, STAGE_LYRIC_LINES_AHEAD)];
+  const last = wanted.at(-1)!;
+  for (const [key, { targetIndex, mesh, build }] of Object.entries(stageLyricSingleLinePrewarm.items)) {
+    const isReady = mesh && targetIndex >= due && targetIndex <= last;
+    if (!build && !isReady && !wanted.includes(targetIndex)) clearStageLyricSingleLinePrewarmItem(key);
   }
 }
 

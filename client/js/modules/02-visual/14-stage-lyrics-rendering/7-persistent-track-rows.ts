@@ -15,6 +15,8 @@ interface StageLyricResidentJob extends StageLyricLineRange {
   joinedRows: number;
   token: number;
   startedAt: number;
+  /** When its last slice ended. */
+  slicedAt: number;
 }
 
 /** Where new rows belong: around the target line, at the scroll position that's on the screen. */
@@ -136,7 +138,7 @@ function startStageLyricResidentBuild(
   const { end: lastShown } = stageLyricTrackLinesAround(data, targetIndex);
   const awaitedRows = missing.filter(entry => (entry.parentIndex ?? entry.lineIndex ?? 0) <= lastShown).length;
   const job = { mesh, trackKey, ...range, label, textOnly, interactive, state, awaitedRows, joinedRows: 0 };
-  slot.job = { ...job, token: slot.token, startedAt };
+  slot.job = { ...job, token: slot.token, startedAt, slicedAt: startedAt };
   __vorlaneLyricResidentStats = {
     active: true,
     rootId: mesh.id,
@@ -196,19 +198,21 @@ function runStageLyricResidentBuild(job: StageLyricResidentJob): void {
   }
   const [phases, budgetMs] = textOnly ? [8, 2.8] : interactive ? [5, 3.4] : [2, STAGE_LYRIC_SLICE_MS];
   const start = stageLyricNowMs();
+  const sliceMs = stageLyricSliceMs(budgetMs, start - job.slicedAt);
   let done: boolean;
   try {
-    done = stepLyricRowLayerGroupBuild(state, phases, budgetMs);
+    done = stepLyricRowLayerGroupBuild(state, sliceMs > budgetMs ? Infinity : phases, sliceMs);
   } catch (error) {
     // The next request begins anew.
     cancelStageLyricResidentBuild();
     throw error;
   }
+  job.slicedAt = stageLyricNowMs();
   if (!done && textOnly && job.joinedRows < job.awaitedRows && state.rows.length >= job.awaitedRows) {
     job.joinedRows = state.rows.length;
     mergeStageLyricResidentBundle(job.mesh, { rows: [...state.rows] });
   }
-  const isLong = stageLyricNowMs() - start >= STAGE_LYRIC_SLICE_MS;
+  const isLong = job.slicedAt - start >= STAGE_LYRIC_SLICE_MS;
   // After a long slice, the rows join the track in one of their own.
   if (done && !isLong) finishStageLyricResidentBuild(job);
   else scheduleStageLyricResidentBuildWork(job, isLong ? 8 : 0);
