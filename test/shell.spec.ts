@@ -70,29 +70,36 @@ test('without a shader the splash is drawn in 2D', async ({ page }) => {
   expect(lit).toBeGreaterThan(300);
 });
 
-test('where the browser has no WebGL, music plays and a word stands in the scene’s place', async ({ page }) => {
-  const errors: string[] = [];
-  page.on('pageerror', error => errors.push(error.message));
-  await page.addInitScript(() => {
-    const { getContext } = HTMLCanvasElement.prototype as any;
-    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...more: unknown[]) {
-      return kind.startsWith('webgl') ? null : getContext.call(this, kind, ...more);
-    } as typeof getContext;
+for (const [what, knows] of [
+  ['offers', true],
+  ['knows', false],
+] as const) {
+  test(`where the browser ${what} no WebGL, music plays and a word stands in the scene’s place`, async ({ page }) => {
+    const errors: string[] = [];
+    page.on('pageerror', error => errors.push(error.message));
+    await page.addInitScript(knows => {
+      const { getContext } = HTMLCanvasElement.prototype as any;
+      HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...more: unknown[]) {
+        return kind.startsWith('webgl') ? null : getContext.call(this, kind, ...more);
+      } as typeof getContext;
+      const names = Object.getOwnPropertyNames(window).filter(name => name.startsWith('WebGL'));
+      if (!knows) for (const name of names) Reflect.deleteProperty(window, name);
+    }, knows);
+    await openPlayer(page, { draws: true });
+    await expect(page.getByText('浏览器没有提供 WebGL')).toBeVisible();
+    await page.locator('#search-input').fill('海');
+    await page.locator('#search-input').press('Enter');
+    await page.locator('#search-results').getByText('把月光还给海').first().click();
+    await page.waitForFunction(() => audio && audio.currentTime > 0.5);
+    await page.evaluate(async () => {
+      for (let preset = presetMeta.length - 2; preset >= 0; preset--) {
+        setPreset(preset, { silent: true });
+        await new Promise(requestAnimationFrame);
+      }
+    });
+    expect(errors).toEqual([]);
   });
-  await openPlayer(page);
-  await expect(page.getByText('浏览器没有提供 WebGL')).toBeVisible();
-  await page.locator('#search-input').fill('海');
-  await page.locator('#search-input').press('Enter');
-  await page.locator('#search-results').getByText('把月光还给海').first().click();
-  await page.waitForFunction(() => audio!.currentTime > 0.5);
-  await page.evaluate(async () => {
-    for (let preset = presetMeta.length - 2; preset >= 0; preset--) {
-      setPreset(preset, { silent: true });
-      await new Promise(requestAnimationFrame);
-    }
-  });
-  expect(errors).toEqual([]);
-});
+}
 
 test('an Android shell shows no splash and drops the fast start', async ({ browser }) => {
   const context = await browser.newContext({ userAgent: 'Mozilla/5.0 (Linux; Android 14) Mobile' });

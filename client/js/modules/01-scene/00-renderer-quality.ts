@@ -66,22 +66,21 @@ function createWebGLRenderer(options: THREE.WebGLRendererParameters) {
   }
 }
 
-/** Takes every call and draws nothing. */
+/** Takes every call and draws nothing. Its constants are their own names: the browser may not know them either. */
 function makeIdleContext() {
-  const gl = WebGL2RenderingContext;
-  const parameters: Record<number, unknown> = {
-    [gl.VERSION]: 'WebGL 2.0',
-    [gl.RENDERER]: 'software',
-    [gl.SCISSOR_BOX]: [0, 0, 1, 1],
-    [gl.VIEWPORT]: [0, 0, 1, 1],
+  const parameters: Record<string, unknown> = {
+    VERSION: 'WebGL 2.0',
+    RENDERER: 'software',
+    SCISSOR_BOX: [0, 0, 1, 1],
+    VIEWPORT: [0, 0, 1, 1],
   };
   const answers = {
     getContextAttributes: () => ({ alpha: true }),
-    getParameter: (name: number) => parameters[name] ?? 4096,
+    getParameter: (name: string) => parameters[name] ?? 4096,
     getShaderPrecisionFormat: () => ({ precision: 23 }),
   };
   return new Proxy(answers, {
-    get: (_, name) => Reflect.get(answers, name) ?? Reflect.get(gl, name) ?? (() => null),
+    get: (_, name) => Reflect.get(answers, name) ?? (/^[A-Z\d_]+$/.test(String(name)) ? name : () => null),
   }) as unknown as WebGL2RenderingContext;
 }
 
