@@ -92,10 +92,12 @@ for (const [what, knows] of [
     await page.locator('#search-results').getByText('把月光还给海').first().click();
     await page.waitForFunction(() => audio && audio.currentTime > 0.5);
     await page.evaluate(async () => {
-      for (let preset = presetMeta.length - 2; preset >= 0; preset--) {
+      for (let preset = 0; preset < presetMeta.length; preset++) {
         setPreset(preset, { silent: true });
         await new Promise(requestAnimationFrame);
       }
+      // The last one's page has heard what it has to show.
+      await until(() => (sonicWorkshop.iframe?.contentWindow as any)?.wallpaperPropertyListener);
     });
     expect(errors).toEqual([]);
   });

@@ -47,7 +47,8 @@ class FpsLimiter {
 export class WallpaperApp {
   private settings = { ...startSettings };
   private page = document.createElement('main');
-  private terrain: TerrainScene;
+  /** Missing where the browser has no WebGL. */
+  private terrain?: TerrainScene;
   private clock = new FpsLimiter(now => this.draw(now));
   private lastFrame = performance.now();
 
@@ -69,7 +70,8 @@ export class WallpaperApp {
     const canvas = document.createElement('canvas');
     this.page.append(canvas);
     root.replaceChildren(this.page);
-    this.terrain = new TerrainScene(canvas, this.settings);
+    const context = canvas.getContext('webgl2', { antialias: false, powerPreference: 'high-performance' });
+    if (context) this.terrain = new TerrainScene(canvas, context, this.settings);
     this.showTheme();
     this.showCard();
     this.clock.limit = 0;
@@ -78,12 +80,12 @@ export class WallpaperApp {
     // Nobody looks for a while, or ever again.
     document.addEventListener('freeze', () => {
       this.clock.stop();
-      this.terrain.pause();
+      this.terrain?.pause();
     });
     document.addEventListener('resume', () => this.clock.start());
     window.addEventListener('click', event => {
       if (!this.audioQuiet || !this.settings.meteorClickEnabled) return;
-      this.terrain.triggerMeteorAt(event.clientX, event.clientY);
+      this.terrain?.triggerMeteorAt(event.clientX, event.clientY);
     });
   }
 
@@ -91,7 +93,7 @@ export class WallpaperApp {
     const step = Math.max(0, now - this.lastFrame) / 1000;
     this.lastFrame = now;
     if (this.settings.theme === 'cycle') this.showTheme();
-    this.terrain.draw(step);
+    this.terrain?.draw(step);
   }
 
   // ---- Settings ----
@@ -141,7 +143,7 @@ export class WallpaperApp {
         : (terrainThemes[id] ?? terrainThemes.nocturnal);
     if (theme === this.theme) return;
     this.theme = theme;
-    this.terrain.setTheme(theme);
+    this.terrain?.setTheme(theme);
     this.setStyle('--ground', hexColor(theme.uBaseColor1));
     this.setStyle('--accent', hexColor(theme.uRippleColor));
   }

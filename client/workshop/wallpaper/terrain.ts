@@ -66,9 +66,10 @@ export class TerrainScene {
 
   constructor(
     private canvas: HTMLCanvasElement,
+    context: WebGL2RenderingContext,
     private settings: Settings,
   ) {
-    this.renderer = new WebGLRenderer({ canvas, powerPreference: 'high-performance' });
+    this.renderer = new WebGLRenderer({ canvas, context });
     this.renderer.outputColorSpace = LinearSRGBColorSpace;
     this.pictures = new Pictures(this.renderer, new WebGLRenderTarget(1, 1), () => this.render());
     this.scene.fog = this.fog;
