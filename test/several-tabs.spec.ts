@@ -160,34 +160,49 @@ test('a tab shows what another has changed', async ({ context }) => {
   await expect.poll(() => one.evaluate(() => 'customCover' in playQueue[0])).toBe(false);
 });
 
-test('a forgotten tab doesn’t put its old look back', async ({ context }) => {
-  const [one, other] = [await openTab(context), await openTab(context)];
-  const look = () => one.evaluate(() => JSON.parse(localStorage.getItem(CURRENT_FX_AUTOSAVE_STORE_KEY)!));
-  await other.evaluate(() => {
-    const before = captureFxConsoleState();
-    fx.speed = 2;
-    saveLyricLayout({ user: true, reason: 'speed' });
-    pushFxConsoleHistory('speed', 'speed', before, captureFxConsoleState());
-  });
-  await waitForStorage(other, one);
-  await one.evaluate(() => {
-    fx.uiAccentColor = '#12ab34';
-    saveLyricLayout({ user: true, reason: 'uiAccentColor' });
-    freeCamera.yaw = 1;
-    saveFreeCameraState();
-  });
-  await waitForStorage(one, other);
-  expect(await other.evaluate(() => fx.uiAccentColor)).not.toBe('#12ab34');
+// With a large picture, quick changes are saved together.
+for (const [background, picture] of [
+  ['', ''],
+  [' over a large picture', `data:image/webp;base64,${'A'.repeat(200_000)}`],
+]) {
+  test(`a forgotten tab${background} doesn’t put its old look back`, async ({ context }) => {
+    const [one, other] = [await openTab(context), await openTab(context)];
+    const look = () => one.evaluate(() => JSON.parse(localStorage.getItem(CURRENT_FX_AUTOSAVE_STORE_KEY)!));
+    await other.evaluate(picture => {
+      if (picture) setCustomBackgroundImage(picture);
+      for (const key of ['speed', 'bgFade'] as const) {
+        const before = captureFxConsoleState();
+        fx[key] = 0.7;
+        saveLyricLayout({ user: true, reason: key });
+        pushFxConsoleHistory(key, key, before, captureFxConsoleState());
+      }
+    }, picture);
+    await expect.poll(look).toMatchObject({ speed: 0.7, bgFade: 0.7 });
+    await waitForStorage(other, one);
+    await one.evaluate(() => {
+      fx.uiAccentColor = '#12ab34';
+      saveLyricLayout({ user: true, reason: 'uiAccentColor' });
+      freeCamera.yaw = 1;
+      saveFreeCameraState();
+    });
+    await waitForStorage(one, other);
+    expect(await other.evaluate(() => fx.uiAccentColor)).not.toBe('#12ab34');
 
-  await other.evaluate(() => {
-    fx.bloomStrength = 0.3;
-    saveLyricLayout({ user: true, reason: 'bloomStrength' });
-    undoFxConsoleHistory();
+    const before = await other.evaluate(async () => {
+      for (const left of [1, 0]) {
+        undoFxConsoleHistory();
+        await until(() => fxConsoleHistory.length === left && !fxConsoleHistoryApplying);
+      }
+      fx.bloomStrength = 0.3;
+      saveLyricLayout({ user: true, reason: 'bloomStrength' });
+      return { speed: fx.speed, bgFade: fx.bgFade };
+    });
+    expect(before).toEqual({ speed: 1, bgFade: 0.2 });
+    await other.close({ runBeforeUnload: true });
+    await expect.poll(look).toMatchObject({ uiAccentColor: '#12ab34', bloomStrength: 0.3, ...before });
+    expect(await one.evaluate(() => readFreeCameraState().yaw)).toBe(1);
   });
-  await other.close({ runBeforeUnload: true });
-  await expect.poll(look).toMatchObject({ uiAccentColor: '#12ab34', bloomStrength: 0.3, speed: 1 });
-  expect(await one.evaluate(() => readFreeCameraState().yaw)).toBe(1);
-});
+}
 
 test('the queue at the next start is that of the tab that played last', async ({ context }) => {
   const [playing, silent] = [await openTab(context), await openTab(context)];

@@ -26,8 +26,8 @@ interface FxSaveOptions {
   reason?: FxSaveReason;
   /** Write the host's disk mirror before returning. */
   syncDisk?: boolean;
-  /** Reasons of waiting saves that this one stands for too. */
-  earlierReasons?: FxSaveReason[];
+  /** The waiting saves that this one stands for too. */
+  earlier?: Pick<FxSaveOptions, 'reason' | 'fields'>[];
   /** What has changed, when the reason stands for all settings: enough once another tab has saved some, too. */
   fields?: string[];
 }
@@ -120,17 +120,17 @@ function scopeCurrentFxAutosavePayload(
   opts: FxSaveOptions = {},
 ): CurrentFxAutosavePayload {
   if (!plainCurrentFxAutosavePayload(payload) || !opts.user) return payload;
-  const reasons = [...(opts.earlierReasons ?? []), currentFxAutosaveSaveReason(opts, '')];
-  const touched = reasons.map(reason => currentFxAutosaveTouchedKeys(reason, payload));
-  const isWhole = touched.includes(null);
-  if (isWhole && !opts.fields) return payload;
+  const saves = [...(opts.earlier ?? []), { ...opts, reason: currentFxAutosaveSaveReason(opts, '') }];
+  const touched = saves.map(({ reason }) => currentFxAutosaveTouchedKeys(reason!, payload));
+  const changed = saves.map(({ fields }, i) => touched[i] ?? fields);
+  if (changed.includes(undefined)) return payload;
   const stored = readCurrentFxAutosave();
-  if (!isCurrentFxAutosaveShared(stored) && isWhole) return payload;
+  if (!isCurrentFxAutosaveShared(stored) && touched.includes(null)) return payload;
   const scoped: CurrentFxAutosavePayload = {
     ...stored,
     ...currentFxAutosaveStamps(opts, 'scoped'),
   };
-  for (const key of ['autosavedAt', 'autosaveReason', ...(isWhole ? opts.fields! : touched.flat())] as string[]) {
+  for (const key of ['autosavedAt', 'autosaveReason', ...changed.flat()] as string[]) {
     if (Object.hasOwn(payload, key)) scoped[key] = payload[key];
   }
   return scoped;

@@ -53,12 +53,14 @@ function tellFxUnstored(): void {
 
 /** Saves once the changes pause; one save then stands for all that came in. */
 function scheduleLyricLayoutSave(delay?: number, opts: FxSaveOptions = {}): void {
-  const earlier = takeWaitingLyricLayoutSave();
-  lyricLayoutSaveOpts = { ...earlier, ...opts };
-  if (earlier) {
-    lyricLayoutSaveOpts.earlierReasons = [
-      ...new Set([...(earlier.earlierReasons ?? []), currentFxAutosaveSaveReason(earlier, 'layout')]),
-    ];
+  const waiting = takeWaitingLyricLayoutSave();
+  lyricLayoutSaveOpts = { ...waiting, fields: undefined, ...opts };
+  if (waiting) {
+    const { earlier = [], fields } = waiting;
+    const reason = currentFxAutosaveSaveReason(waiting, 'layout');
+    // Each step of a drag has the same one.
+    const isKnown = earlier.some(save => save.reason === reason && save.fields === fields);
+    lyricLayoutSaveOpts.earlier = isKnown ? earlier : [...earlier, { reason, fields }];
   }
   const wait = Math.max(80, Math.round(Number(delay) || 280));
   lyricLayoutSaveTimer = window.setTimeout(() => saveLyricLayoutNow(takeWaitingLyricLayoutSave() ?? {}), wait);
