@@ -120,6 +120,8 @@ test('a video that can’t be stored lasts for this run, and the other settings 
   await chooseVideo(page);
   await expect(page.locator('#toast')).toHaveText('背景视频已应用，但当前环境无法保存，重启后需重新选择');
   await expect(page.locator('#custom-bg-video')).toHaveAttribute('src', /^data:video\/webm/);
+  await choose(page, 'broken.webm', 'video/webm', Buffer.from('no video'));
+  await expect(page.locator('#toast')).toHaveText('背景视频读取失败');
   await page.evaluate(() => setHomeIconColor('#123456'));
   await page.reload();
   expect(await page.evaluate(() => [fx.backgroundMedia, fx.homeIconColor])).toEqual([null, '#123456']);

@@ -148,9 +148,9 @@ async function readBackgroundVideoFile(file: File): Promise<void> {
     return;
   }
   if (seq !== customBackgroundFileSeq) return;
-  const before = chosenBackground();
+  const putBack = keepBackground();
   setCustomBackgroundMedia({ type: 'video', id, name, mime, size });
-  settleBackgroundVideo(file, before);
+  settleBackgroundVideo(file, putBack);
 }
 
 /** Shows a video for this run only: the page's storage has no room for it, and would keep no other setting with it. */
@@ -168,20 +168,25 @@ async function useUnstoredBackgroundVideo(file: File, seq: number): Promise<void
     return;
   }
   if (seq !== customBackgroundFileSeq) return;
-  const before = chosenBackground();
+  const putBack = keepBackground();
   customBackgroundUnstoredSrc = src;
   setCustomBackgroundMedia({ type: 'video', src, name, mime, size }, true);
   showToast('背景视频已应用，但当前环境无法保存，重启后需重新选择');
-  settleBackgroundVideo(file, before);
+  settleBackgroundVideo(file, putBack);
 }
 
-function chosenBackground(): Partial<FxSettings> {
+/** Keeps what is behind the scene: the answer puts it back. */
+function keepBackground(): () => void {
   const { backgroundMedia, backgroundImage, backgroundAlbumCover } = fx;
-  return { backgroundMedia, backgroundImage, backgroundAlbumCover };
+  const unstoredSrc = customBackgroundUnstoredSrc;
+  return () => {
+    Object.assign(fx, { backgroundMedia, backgroundImage, backgroundAlbumCover });
+    customBackgroundUnstoredSrc = unstoredSrc;
+  };
 }
 
 /** Offers to cut a new video. What only calls itself one makes way for what was there before. */
-async function settleBackgroundVideo(file: File, before: Partial<FxSettings>): Promise<void> {
+async function settleBackgroundVideo(file: File, putBack: () => void): Promise<void> {
   const chosen = fx.backgroundMedia;
   const address = URL.createObjectURL(file);
   const readable = await isMediaReadable(address);
@@ -191,6 +196,6 @@ async function settleBackgroundVideo(file: File, before: Partial<FxSettings>): P
     openCustomBackgroundCropModalSoon();
     return;
   }
-  Object.assign(fx, before);
+  putBack();
   saveCustomBackground('backgroundMedia', '背景视频读取失败');
 }
