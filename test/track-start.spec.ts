@@ -115,24 +115,62 @@ test('words and cover that are on their way when the quality changes still arriv
   await expect.poll(() => page.evaluate(() => currentCoverSource?.src)).toContain('http://covers.test/1.jpg');
 });
 
-test('a song that is paused while it loads waits for the next press of play', async ({ page }) => {
-  await openQueue(page, [song('1'), song('2')]);
-  let release = () => {};
-  const held = new Promise<void>(resolve => (release = resolve));
-  await page.route('**/api/audio?*', async route => {
-    await held;
-    await route.fallback();
-  });
-  const start = play(page, 0);
-  await expect.poll(() => page.evaluate(() => !!audio && !audio.paused)).toBe(true);
-  await page.evaluate(() => togglePlay());
-  release();
-  await start;
-  await expect.poll(() => page.evaluate(() => audio!.readyState)).toBe(4);
-  expect(await state(page)).toMatchObject({ name: 'Song 1', playing: false, sounds: false });
-  expect(await notices(page)).toEqual([]);
-  await page.evaluate(() => togglePlay());
-  await expect.poll(() => state(page)).toMatchObject({ name: 'Song 1', playing: true, sounds: true });
+test.describe('a song that is paused before it sounds waits for the next press of play', () => {
+  const holdStream = async (page: Page, held: Promise<void>, failures = 0) => {
+    await page.route('**/api/audio?*', async route => {
+      if (failures-- > 0) return route.fulfill({ status: 503 });
+      await held;
+      await route.fallback();
+    });
+  };
+  const holdLoudspeaker = async (page: Page, held: Promise<void>) => {
+    await page.exposeFunction('loudspeaker', () => held);
+    await page.evaluate(() => {
+      let state = 'suspended';
+      Object.defineProperty(AudioContext.prototype, 'state', { get: () => state });
+      AudioContext.prototype.resume = async () => {
+        await (window as any).loudspeaker();
+        state = 'running';
+      };
+    });
+  };
+  const holdBeats = async (page: Page, held: Promise<void>) => {
+    await page.evaluate(() => void Object.assign(beatDiskCacheStatus, { checked: true, enabled: true }));
+    await page.route('**/api/beatmap/cache?*', async route => {
+      await held;
+      await route.fulfill({ json: {} });
+    });
+  };
+  // What holds its start up, how often its stream has been asked for by then, and how much of it is there.
+  for (const [when, hold, requests, readyState] of [
+    ['while it loads', holdStream, 1, 0],
+    ['while it loads for the second time', (page, held) => holdStream(page, held, 1), 2, 0],
+    ['while its beats are looked up', holdBeats, 1, 4],
+    ['while the loudspeaker wakes up', holdLoudspeaker, 1, 4],
+  ] as [string, typeof holdLoudspeaker, number, number][]) {
+    test(when, async ({ page }) => {
+      await openQueue(page, [song('1'), song('2')]);
+      await play(page, 0);
+      let release = () => {};
+      await hold(page, new Promise<void>(resolve => (release = resolve)));
+      let asked = 0;
+      page.on('request', request => request.url().includes('/api/audio?') && asked++);
+      const start = play(page, 1);
+      await expect.poll(() => asked).toBeGreaterThanOrEqual(requests);
+      await page.waitForFunction(readyState => {
+        const isNew = audio!.__vorlaneTrackSwitchToken === trackSwitchToken;
+        return isNew && !audio!.paused && !audio!.error && audio!.readyState === readyState;
+      }, readyState);
+      await page.evaluate(() => togglePlay());
+      release();
+      await start;
+      await expect.poll(() => page.evaluate(() => audio!.readyState)).toBe(4);
+      expect(await state(page)).toMatchObject({ name: 'Song 2', playing: false, sounds: false });
+      expect(await notices(page)).toEqual([]);
+      await page.evaluate(() => togglePlay());
+      await expect.poll(() => state(page)).toMatchObject({ name: 'Song 2', playing: true, sounds: true });
+    });
+  }
 });
 
 test('a start succeeds on the fresh element that a closed audio graph needs', async ({ page }) => {

@@ -22,6 +22,8 @@ interface PlayAttemptOptions {
 
 /** The newest track start that has sounded. Until then its own attempts look after the stream, not the stall watch. */
 var soundingTrackToken = 0;
+/** The newest track start in which the listener has pressed play or pause: it leaves the sound to them. */
+var pressedTrackToken = -1;
 
 function playbackAttemptStillCurrent(media: HTMLMediaElement | null | undefined, token: number): boolean {
   return !!media && media === audio && token === trackSwitchToken;
@@ -112,6 +114,7 @@ async function attemptAudioPlay(opts: PlayAttemptOptions = {}): Promise<boolean>
   const token = opts.expectedToken ?? trackSwitchToken;
   let media = opts.expectedMedia ?? audio;
   if (!media || !playbackAttemptStillCurrent(media, token)) return false;
+  if (opts.trackSwitch && token === pressedTrackToken) return true;
   try {
     if (resumesStalePause(opts)) {
       const recovered = await recoverCurrentTrackPlaybackFromFreshUrl('long-pause-stale-source', {
@@ -178,6 +181,7 @@ async function completeAudioPlayStart(
   if (!playbackAttemptStillCurrent(media, token)) return false;
   await ensurePlaybackAudioGraph(reason);
   if (!playbackAttemptStillCurrent(media, token)) return false;
+  if (token === pressedTrackToken && media?.paused) return true;
   switchPlaybackVisualToNadri();
   playing = true;
   soundingTrackToken = token;
@@ -203,12 +207,15 @@ async function recoverFailedAudioPlay(
   token: number,
 ): Promise<boolean> {
   if (!playbackAttemptStillCurrent(media, token)) return false;
-  if (error?.name === 'AbortError' && media.paused && mediaSourceAddress(media)) return true;
+  const isPaused = (failure: any) => failure?.name === 'AbortError' && media.paused && !!mediaSourceAddress(media);
+  if (isPaused(error)) return true;
   const isUnreadableFile = !!media.error && !!currentLocalSong;
   if (opts.trackSwitch && mediaSourceAddress(media) && !isUnreadableFile) {
     try {
       return !!(await retryTrackSwitchAudioPlayOnce(opts, error, media, token));
     } catch (retryError) {
+      if (!playbackAttemptStillCurrent(media, token)) return false;
+      if (isPaused(retryError)) return true;
       error = retryError;
     }
   }

@@ -42,6 +42,7 @@ async function togglePlay(): Promise<void> {
       return;
     }
     if (!audio) return;
+    pressedTrackToken = trackSwitchToken;
     if (isMediaPlaying(audio)) await pausePlayback();
     else await attemptAudioPlay({ manual: true });
   } catch (error) {
