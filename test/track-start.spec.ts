@@ -4,6 +4,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { openPlayer } from './player';
+import { shortVideo } from './short-video';
 import { openQueue, song, tone } from './streams';
 import { fulfillSound, toneFile } from './tones';
 
@@ -346,6 +347,27 @@ test('a local file that is moved while it plays makes way for the next', async (
   await page.evaluate(() => void (audio!.currentTime = 1400));
   await expect.poll(() => state(page)).toMatchObject({ name: '2', sounds: true });
   expect(await notices(page)).toEqual(['已跳过无法读取的本地文件']);
+});
+
+test('a paused local file that breaks off waits for the next press of play', async ({ page }) => {
+  await openQueue(page, [{ type: 'local', name: 'Broken', localKey: 'broken' }, song('2')]);
+  await page.evaluate(async bytes => {
+    const file = new MediaSource();
+    file.onsourceopen = () => {
+      file.addSourceBuffer('video/webm; codecs="vp8"').appendBuffer(Uint8Array.from(atob(bytes), c => c.charCodeAt(0)));
+    };
+    playQueue[0].localUrl = URL.createObjectURL(file);
+    await playQueueAt(0);
+    await togglePlay();
+    file.endOfStream('decode');
+    await until(() => audio!.error);
+    await new Promise(done => setTimeout(done, 100));
+  }, shortVideo);
+  expect(await state(page)).toMatchObject({ name: 'Broken', playing: false });
+  expect(await notices(page)).toEqual([]);
+  await page.evaluate(() => togglePlay());
+  await expect(page.locator('#toast')).toHaveText('播放启动失败，请重新选择本地音乐');
+  expect(await state(page)).toMatchObject({ name: 'Broken', playing: false });
 });
 
 test('a browser that refuses to start a local file’s sound asks for a press of play', async ({ page }) => {

@@ -142,11 +142,15 @@ function nameUnreadableFiles(title: string, songs: Song[]): void {
   showSourceFallbackNotice(title, `${names.join('、')}${rest}可能已损坏、为空或被移走，请重新导入。`);
 }
 
-/** Goes on when a file breaks off: damaged further in, or moved while it played, for whose rest the element only waits. */
+/**
+ * Goes on when a file breaks off: damaged further in, or moved while it played, for whose rest the element only waits.
+ * While it's paused, the next press of play finds out.
+ */
 async function leaveLostFile(media: HTMLAudioElement, song: Song): Promise<void> {
   const start: PlaybackInvocation = { song, idx: currentIdx, token: trackSwitchToken };
   if (!media.error && (await isMediaReadable(song.localUrl!))) return;
   if (!trackStartStillCurrent(start) || lostFileToken === start.token) return;
+  if (media.paused && !progressDragState.resumeAfterSeek) return;
   lostFileToken = start.token;
   media.pause();
   passUnreadableFile(start, { preserveHomeState: true });
