@@ -188,12 +188,30 @@ test('a dropped folder counts as the songs in it', async ({ page }, info) => {
   for (const name of ['10.wav', '2.wav', 'notes.txt', 'CD 2/1.wav']) writeFileSync(join(folder, name), toneFile(5));
   await openPlayer(page);
   const session = await page.context().newCDPSession(page);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    const data = { items: [], files: [folder], dragOperationsMask: 1 };
-    await session.send('Input.dispatchDragEvent', { type, x: 400, y: 250, data });
-  }
+  const drop = async () => {
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      const data = { items: [], files: [folder], dragOperationsMask: 1 };
+      await session.send('Input.dispatchDragEvent', { type, x: 400, y: 250, data });
+    }
+  };
+  await drop();
   const songs = () => page.evaluate(() => playQueue.map(({ name, album }) => `${album} / ${name}`));
   await expect.poll(songs).toEqual(['Live / 2', 'Live / 10', 'Live / CD 2 / 1']);
+
+  // What is chosen while a folder is being listed comes after it.
+  await page.evaluate(() => {
+    const list = filesOfEntry;
+    const held = new Promise<void>(resolve => Object.assign(window, { release: resolve }));
+    Object.assign(window, { filesOfEntry: (entry: FileSystemEntry) => held.then(() => list(entry)) });
+  });
+  await drop();
+  await page.evaluate(async () => {
+    playlist = [{ id: 1, name: 'Moon', album: 'Night' }];
+    playSearchResult(0);
+    (window as any).release();
+    await new Promise(done => setTimeout(done, 500));
+  });
+  expect((await songs())[0]).toBe('Night / Moon');
 });
 
 test('a large folder that is still being looked up leaves the queue to what was chosen since', async ({ page }) => {

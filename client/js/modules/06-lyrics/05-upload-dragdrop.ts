@@ -245,8 +245,13 @@ function endUnheardDrag(): void {
 async function handleDrop({ items, files }: DataTransfer): Promise<void> {
   // The event's end empties them. Not every drop has them.
   const entries = [...(items ?? [])].map(item => item.webkitGetAsEntry());
-  if (!entries.some(entry => entry?.isDirectory)) handleFiles(files);
-  else handleFiles((await Promise.all(entries.map(filesOfEntry))).flat());
+  if (!entries.some(entry => entry?.isDirectory)) {
+    handleFiles(files);
+    return;
+  }
+  const isWanted = beginQueueChoice();
+  const found = (await Promise.all(entries.map(filesOfEntry))).flat();
+  if (isWanted()) handleFiles(found);
 }
 
 /** With their paths, as the folder picker gives them. What can't be read is left out. */
