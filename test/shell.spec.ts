@@ -45,6 +45,19 @@ test('a key enters before the splash is ready, and a second one changes nothing'
   await expect(page.locator('#splash')).toBeHidden();
 });
 
+test('no key reaches what lies behind the splash', async ({ page }) => {
+  await openSplash(page);
+  await page.clock.runFor(2000); // a remote's focus waits behind it by now
+  const state = () =>
+    page.evaluate(() => [diyPlayerMode, fx.particleLyrics, document.activeElement!.id, document.body.className]);
+  const [isDiy, hasLyrics, waiting] = await state();
+  for (const key of ['l', 'ArrowDown']) await page.keyboard.press(key);
+  expect((await state()).slice(0, 3)).toEqual([isDiy, hasLyrics, waiting]);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  expect(await state()).toEqual([isDiy, hasLyrics, 'splash', expect.stringContaining('splash-revealing')]);
+});
+
 test('the fast start opens its gate without an animation frame', async ({ page }) => {
   await page.addInitScript(() => (window.requestAnimationFrame = () => 0));
   await openPlayer(page, { storage: { 'vorlane-startup-fast-skip-v1': '1' }, at: 'splash' });

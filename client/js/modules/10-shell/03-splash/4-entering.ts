@@ -101,6 +101,27 @@ function releaseStartupFastSkipPreload(): boolean {
   return true;
 }
 
+function isSplashActive(): boolean {
+  return document.body.classList.contains('splash-active');
+}
+
+function enterPlayer() {
+  playVorlaneIntroSound();
+  if (!splashReadyToEnter) markSplashReadyToEnter();
+  dismissSplash();
+}
+
+/** Every key is the splash's while it's there: nobody sees what it would do behind it. */
+function keepSplashKeys(event: KeyboardEvent) {
+  if (!isSplashActive()) return;
+  event.stopImmediatePropagation();
+  const enters = event.key === 'Enter' || event.code === 'Space';
+  if (enters || event.key === 'Tab') event.preventDefault();
+  if (event.key === 'Tab') document.getElementById('splash')?.focus();
+  if (enters) enterPlayer();
+  else playVorlaneIntroSound(); // the browser may have waited for a key
+}
+
 function startSplash() {
   const splash = document.getElementById('splash');
   if (!splash) return;
@@ -118,25 +139,15 @@ function startSplash() {
   }
   armSplashSoundFallback();
   prewarmHomeWallpaperPreview();
-  const isActive = () => document.body.classList.contains('splash-active');
-  const enter = () => {
-    playVorlaneIntroSound();
-    if (!splashReadyToEnter) markSplashReadyToEnter();
-    dismissSplash();
-  };
-  splash.addEventListener('click', enter);
-  document.addEventListener('keydown', event => {
-    if (!isActive() || (event.key !== 'Enter' && event.code !== 'Space')) return;
-    event.preventDefault();
-    enter();
-  });
+  splash.addEventListener('click', enterPlayer);
   playVorlaneIntroSound();
   splashTimer = window.setTimeout(markSplashReadyToEnter, SPLASH_READY_MS);
   setTimeout(() => {
-    if (isActive()) enter();
+    if (isSplashActive()) enterPlayer();
   }, SPLASH_AUTO_ENTER_MS);
 }
 
 if (!splashDisabledForAndroid) document.body.classList.add('splash-active');
 initVorlaneSplashCanvas();
+window.addEventListener('keydown', keepSplashKeys, true);
 document.addEventListener('DOMContentLoaded', startSplash);
