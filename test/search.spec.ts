@@ -176,6 +176,21 @@ test('an answer shows only for what the box still asks', async ({ page }) => {
   expect(await page.evaluate(() => playlist)).toEqual([]);
 });
 
+test('without tabs, the next search asks all services again', async ({ page }) => {
+  const asked = await openSearch(page, {});
+  await page.locator('#user-btn').click();
+  await page.locator('#login-provider-qishui').click();
+  await expect(box(page)).toBeFocused();
+  await page.keyboard.type('a');
+  await expect.poll(() => asked).toEqual(['qishui a 0']);
+  await page.mouse.click(640, 450);
+  await page.mouse.move(640, 10);
+  await box(page).click();
+  const everywhere = ['kugou a 0', 'netease a 0', 'qishui a 0', 'qq a 0'];
+  await expect.poll(() => asked.slice(1).sort()).toEqual(everywhere);
+  await expect(box(page)).toHaveAttribute('placeholder', '搜索歌曲、歌手...');
+});
+
 test('an empty list says why', async ({ page }) => {
   let answer: Answer | 'fails' = {};
   const fallback = { message: '服务维护中' };

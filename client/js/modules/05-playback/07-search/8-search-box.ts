@@ -12,6 +12,9 @@ interface SearchHistoryState {
   items: string[];
 }
 
+/** The user has left the search: the next one starts from the field. */
+var searchWasLeft = false;
+
 /** The whole search, with field, modes and results: what slides in from the top. */
 const $searchArea = document.getElementById('search-area')!;
 
@@ -22,6 +25,7 @@ function isMusicSearchMode(mode: string): boolean {
 }
 
 function setSearchMode(mode: string): void {
+  searchWasLeft = false;
   const known = SEARCH_HISTORY_MODES.find(known => known === mode) ?? 'song';
   if (known === searchMode) return;
   searchMode = known;
@@ -182,6 +186,9 @@ function followSearchTyping(): void {
 }
 
 function followSearchFocus(): void {
+  // Without the tabs nobody could lead it back to all services.
+  if (searchWasLeft && !diyPlayerMode) setSearchMode('song');
+  searchWasLeft = false;
   setPeek($searchArea, true, 'search');
   if (!$input.value.trim()) showSearchStart();
   else if ($results.children.length) $results.classList.add('show');
@@ -201,6 +208,7 @@ function followSearchKey(event: KeyboardEvent): void {
     $results.querySelector<HTMLElement>('button, [role="button"]')?.focus();
   } else if (event.key === 'Escape') {
     $input.blur();
+    searchWasLeft = true;
     clearSearchResults();
     if (!emptyHomeActive) setPeek($searchArea, false, 'search');
   }
@@ -237,6 +245,7 @@ document.addEventListener(
   'click',
   event => {
     if (event.composedPath().includes($searchArea)) return;
+    searchWasLeft = true;
     $results.classList.remove('show');
     // A finger can't hover at the top edge: its tap there has just brought the field.
     const broughtField = event.pointerType === 'touch' && event.clientY < 66;

@@ -141,6 +141,7 @@ function playSearchResult(idx: number): void {
   $results.classList.remove('show');
   $input.value = '';
   $input.blur();
+  searchWasLeft = true;
   playQueueAt(currentIdx);
   setPeek($searchArea, false, 'search');
 }
