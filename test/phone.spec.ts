@@ -98,3 +98,32 @@ test('a song whose service only the desktop signs in to is offered elsewhere', a
   await expect(page.locator('.source-fallback-card')).toContainText('汽水音乐只能在桌面版登录');
   await expect(page.locator('.control-source-option:enabled:not(.active)').first()).toBeVisible();
 });
+
+test.describe('in the browser of a phone', () => {
+  test.use({
+    userAgent: 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X) AppleWebKit/605.1.15 Version/18.0 Mobile/15E148',
+  });
+
+  test('a finger on a row means its song, wherever it comes down', async ({ page }) => {
+    await openPlayer(page, { account: true });
+    await page.locator('#search-input').fill('光');
+    const openPlaylist = async () => {
+      await page.evaluate(() => openPlaylistPanelTab('playlists'));
+      await page.locator('#pl-list .pl-card').first().tap();
+    };
+    const openQueue = () => page.evaluate(() => openPlaylistPanelTab('queue'));
+    for (const [artists, names, open] of [
+      ['.search-artist-link', '.search-title > :first-child'],
+      ['button.pl-detail-row-artist', '.pl-detail-row-title', openPlaylist],
+      ['.queue-artist-link', '.qi-name', openQueue],
+    ] as const) {
+      await open?.();
+      const artist = page.locator(artists).nth(1);
+      await artist.waitFor();
+      const name = (await page.locator(names).nth(1).textContent())!;
+      await artist.tap({ force: true });
+      await expect(page.locator('#control-title-text')).toHaveText(name);
+    }
+    await expect(page.locator('#track-detail-modal')).toBeHidden();
+  });
+});
