@@ -115,6 +115,14 @@ test('a queue of 400 songs scrolls without gaps, and rows on view keep their ele
   }
 });
 
+test('the queue tab comes up at the current song, however far down it is', async ({ page }) => {
+  await openPanel(page, 'playlists', songs(400));
+  await page.evaluate(() => (currentIdx = 300));
+  await page.locator('#tab-queue').click();
+  await page.clock.runFor(1000);
+  await expect(page.locator('.queue-item.now')).toBeInViewport();
+});
+
 test('names from outside are text in every list', async ({ page }) => {
   const name = `<img src=x onerror="window.hit=1">" onclick="x`;
   const cover = `x" onerror="window.hit=1`;

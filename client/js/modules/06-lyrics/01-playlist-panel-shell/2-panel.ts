@@ -115,8 +115,9 @@ function switchPlaylistTab(tab: unknown, opts: PlaylistTabOptions = {}): void {
 
   // The tabs share one scroll position: what comes into view was drawn for another.
   if (queueViewTab === 'playlists') schedulePlaylistPanelVirtualRender();
-  if (queueViewTab === 'queue' && playQueue.length) renderQueuePanel({ scrollCurrent: opts.animate !== false });
+  // First, so that it finds the current song's row before the rows on view are drawn again.
   if (opts.animate !== false) animatePlaylistPanelCurrentTab();
+  if (queueViewTab === 'queue' && playQueue.length) renderQueuePanel({ scrollCurrent: opts.animate !== false });
 }
 
 function animatePlaylistPanelCurrentTab(panel = playlistPanelElement(), opts: { scrollActive?: boolean } = {}): void {
