@@ -235,6 +235,20 @@ test('sliders show what they hold and carry along what depends on them', async (
   expect(reset.lyricDisplayMode).toBe('dual');
 });
 
+test('the end of the band stays where its start has pushed it, also after a reload', async ({ page }) => {
+  await openConsole(page);
+  const band = () => page.evaluate(() => [fx.sonicAudioBandStart, fx.sonicAudioBandEnd]);
+  for (const start of ['300', '20']) {
+    await page.locator('#fx-sonicaudiobandstart').evaluate((slider: HTMLInputElement, start) => {
+      slider.value = start;
+      slider.dispatchEvent(new Event('input'));
+    }, start);
+  }
+  expect(await band()).toEqual([20, 301]);
+  await openConsole(page);
+  expect(await band()).toEqual([20, 301]);
+});
+
 test('undo joins one drag, names what was pressed and goes back as far as asked', async ({ page }) => {
   await openConsole(page);
   await page.evaluate(() => setFxPanelTab('motion'));

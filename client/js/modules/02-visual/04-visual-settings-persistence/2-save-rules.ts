@@ -93,6 +93,8 @@ function currentFxAutosaveTouchedKeys(reason: string, payload: CurrentFxAutosave
     visualTintAuto: tint,
     visualTintReset: tint,
     visualTintColor: tint,
+    // The start pushes the end of the band on before it.
+    sonicAudioBandStart: ['sonicAudioBandStart', 'sonicAudioBandEnd'],
     sonicGroundColorAuto: ['sonicGroundColorMode', ...ground],
     ...Object.fromEntries(ground.map(key => [key, ['sonicGroundColorMode', key]])),
     sonicWorkshopColorMode: theme,
