@@ -133,6 +133,16 @@ test('the desktop host registers the global hotkeys, says who has one already an
   await expect(page.locator('#hotkey-global-section .hotkey-status')).toHaveText(
     [repeated, '可用', repeated, '!<b>截图</b>', '可用', '可用', '可用', '可用'], // prettier-ignore
   );
+
+  // The page doesn't get a registered key, but may be waiting for it.
+  await page.evaluate(() => {
+    startHotkeyCapture('volumeDown', 'global');
+    (window as any).pressGlobal({ action: 'prevTrack' });
+  });
+  await expect(page.locator('[data-hotkey-bind="global"][data-hotkey-action="volumeDown"]')).toHaveText(
+    'Ctrl + Alt + Left',
+  );
+  expect(await calls(page)).toEqual([]);
 });
 
 test('immersive mode gives back what it has changed, and stores nothing of it', async ({ page }) => {

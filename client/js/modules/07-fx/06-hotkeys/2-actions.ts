@@ -107,7 +107,11 @@ function bindHotkeySettings(): void {
   if (host?.onGlobalHotkey && !globalHotkeyListenerBound) {
     globalHotkeyListenerBound = true;
     host.onGlobalHotkey(pressed => {
-      if (pressed?.action) executeHotkeyAction(pressed.action, 'global');
+      if (!pressed?.action) return;
+      const binding = hotkeySettings?.global[pressed.action];
+      // The system keeps the key itself from the window that waits for one.
+      if (hotkeyCaptureState && binding) takeCapturedHotkey(binding);
+      else executeHotkeyAction(pressed.action, 'global');
     });
   }
   registerGlobalHotkeys();

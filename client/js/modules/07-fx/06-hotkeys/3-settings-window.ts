@@ -163,9 +163,19 @@ function takeHotkeyModalKey(event: KeyboardEvent): void {
   const pressed = normalizeHotkeyEvent(event);
   // A modifier alone waits for its key. The key that has pressed the button may still be held.
   if (!pressed || event.repeat) return;
+  if (key === 'Escape') {
+    hotkeyCaptureState = null;
+    renderHotkeySettings();
+  } else {
+    takeCapturedHotkey(key === 'Backspace' || key === 'Delete' ? '' : pressed);
+  }
+}
+
+/** Ends the wait with this binding; an empty one takes the action its key. */
+function takeCapturedHotkey(binding: string): void {
+  const { action, scope } = hotkeyCaptureState!;
   hotkeyCaptureState = null;
-  if (key === 'Escape') renderHotkeySettings();
-  else setHotkeyBinding(capture.action, capture.scope, key === 'Backspace' || key === 'Delete' ? '' : pressed);
+  setHotkeyBinding(action, scope, binding);
 }
 
 document.addEventListener('keydown', takeHotkeyModalKey, true);
