@@ -9,7 +9,15 @@ async function openModes(page: Page, storage: Record<string, string> = {}) {
   await page.evaluate(() => {
     renderer.render = () => {};
     (window as any).calls = [];
-    for (const name of ['togglePlay', 'nextTrack', 'prevTrack', 'toggleFullscreen', 'startGestureControl'] as const) {
+    for (const name of [
+      'togglePlay',
+      'nextTrack',
+      'prevTrack',
+      'toggleFullscreen',
+      'startGestureControl',
+      'recenterCamera',
+      'toggleFreeCamera',
+    ] as const) {
       (window as any)[name] = () => (window as any).calls.push(name);
     }
   });
@@ -43,8 +51,11 @@ test('a hotkey does its action once, and a key that is taken from its action doe
   await page.evaluate(() => setHotkeyBinding('nextTrack', 'local', 'Ctrl+KeyK'));
   await page.evaluate(() => setHotkeyBinding('togglePlay', 'local', ''));
   await page.keyboard.press('Space');
+  // The camera leaves its own keys to the actions that have them.
   await page.keyboard.press('Control+k');
-  expect(await calls(page)).toEqual(['nextTrack']);
+  await page.evaluate(() => setHotkeyBinding('toggleFullscreen', 'local', 'KeyR'));
+  await page.keyboard.press('r');
+  expect(await calls(page)).toEqual(['nextTrack', 'toggleFullscreen']);
   expect((await stored(page, 'vorlane-hotkey-settings-v1')).local).toMatchObject({
     togglePlay: '',
     nextTrack: 'Ctrl+KeyK',

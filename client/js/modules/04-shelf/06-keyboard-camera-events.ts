@@ -1,5 +1,6 @@
 // The keys that fly the free camera, bring the view back and step the shelf's cards, told apart by their place on the
-// keyboard. Fills the free camera's held keys. A key taken here reaches neither the user's hotkeys nor the shortcuts.
+// keyboard. Fills the free camera's held keys. In flight, a key taken here reaches neither the user's hotkeys nor the
+// shortcuts; otherwise those that the user has given to an action are left to it.
 
 const FREE_CAMERA_CONTROL_CODES = new Set([
   'KeyW',
@@ -23,6 +24,7 @@ function isFreeCameraControlCode(code: string): boolean {
 function consumeFreeCameraKeyEvent(e: KeyboardEvent, isDown: boolean): boolean {
   // A hotkey is being chosen: any key may become one.
   if (hotkeyCaptureState || isTypingTarget(e.target)) return false;
+  if (!freeCamera.active && localHotkeyAction(e)) return false;
   if (isDown && e.code === 'KeyR') {
     takeKeyEvent(e);
     if (!e.repeat) toggleFreeCamera();
@@ -55,6 +57,7 @@ function isPlaybackSpaceKey(e: KeyboardEvent): boolean {
 function handleSceneKey(e: KeyboardEvent): void {
   if (isTypingTarget(e.target) || isPlaybackSpaceKey(e)) return;
   markRenderInteraction('keyboard', 700);
+  if (localHotkeyAction(e)) return;
   switch (e.code) {
     case 'KeyK':
       e.preventDefault();

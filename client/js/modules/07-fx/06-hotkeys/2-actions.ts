@@ -52,20 +52,25 @@ function desktopInteractionHotkeyHint(): string {
 
 // ---- In the page ----
 
+/** The action to which the user has given the pressed key; empty where no hotkeys are wanted now. */
+function localHotkeyAction(event: KeyboardEvent): string {
+  const bindings = hotkeySettings?.local;
+  if (!bindings || isTypingTarget(event.target) || hotkeyCaptureState || isHotkeyModalOpen()) return '';
+  // It flies by these keys, whatever is held with them.
+  if (freeCamera.active && isFreeCameraControlCode(event.code)) return '';
+  const pressed = normalizeHotkeyEvent(event);
+  return (pressed && HOTKEY_ACTIONS.find(({ key }) => bindings[key] === pressed)?.key) || '';
+}
+
 /** Offers a key press to the user's hotkeys. True when it was one, whether or not it did anything. */
 function handleConfiguredLocalHotkey(event: KeyboardEvent): boolean {
-  const bindings = hotkeySettings?.local;
-  if (!bindings || isTypingTarget(event.target) || hotkeyCaptureState || isHotkeyModalOpen()) return false;
-  // It flies by these keys, whatever is held with them.
-  if (freeCamera.active && isFreeCameraControlCode(event.code)) return false;
-  const pressed = normalizeHotkeyEvent(event);
-  const action = pressed && HOTKEY_ACTIONS.find(({ key }) => bindings[key] === pressed)?.key;
+  const action = localHotkeyAction(event);
   if (!action) return false;
   event.preventDefault();
   event.stopPropagation();
   const repeats = event.repeat && !action.startsWith('volume');
   // With a key for two actions, nobody can say which is meant.
-  if (!repeats && hotkeyDuplicateMap('local')[pressed] === 1) executeHotkeyAction(action, 'local');
+  if (!repeats && hotkeyDuplicateMap('local')[normalizeHotkeyEvent(event)] === 1) executeHotkeyAction(action, 'local');
   return true;
 }
 
