@@ -43,6 +43,35 @@ test('a frame-rate cap is kept on average, whatever the display', async ({ page 
   expect(drawn).toEqual([75, 42, 100, 100]);
 });
 
+test('a capped picture keeps its rhythm and its cap, though frames come early, late and slowly', async ({ page }) => {
+  await openPlayer(page);
+  const seen = await page.evaluate(() => {
+    let now = 1000;
+    const draws = (fps: number, hz: number) => !shouldSkipFixedRenderCadenceFrame(now, `${fps}`, fps, hz);
+    const gapsAt = (fps: number, hz: number) => {
+      const gaps = new Set<number>();
+      const start = now;
+      let last = 0;
+      for (let frame = 1; frame <= 3000; frame++) {
+        now = start + (frame * 1000) / hz + 0.7 * Math.abs(Math.sin(frame * 7));
+        if (!draws(fps, hz)) continue;
+        if (frame > hz) gaps.add(frame - last);
+        last = frame;
+      }
+      return [...gaps];
+    };
+    const gaps = [gapsAt(60, 120), gapsAt(60, 240), gapsAt(45, 90)];
+
+    // After ten seconds at 30 frames, three at 60.
+    for (let frame = 0; frame < 300; frame++, now += 1000 / 30) draws(45, 60);
+    let drawn = 0;
+    for (let frame = 0; frame < 180; frame++, now += 1000 / 60) drawn += Number(draws(45, 60));
+    return { gaps, drawn };
+  });
+  expect(seen.gaps).toEqual([[2], [4], [2]]);
+  expect(seen.drawn).toBeLessThanOrEqual(137);
+});
+
 test('the pixel ratio follows quality, window and machine', async ({ page }) => {
   await openPlayer(page);
   const ratios = await page.evaluate(() => {

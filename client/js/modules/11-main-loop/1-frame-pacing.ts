@@ -26,6 +26,8 @@ interface RenderPerfState {
 }
 
 const LONG_FRAME_SEC = 0.034;
+/** So much earlier or later than expected, a frame still counts as on time. */
+const FRAME_JITTER_MS = 1;
 
 /** Changed in place in every frame. */
 var renderPerfState: RenderPerfState = {
@@ -166,9 +168,13 @@ function shouldSkipFixedRenderCadenceFrame(now: number, key: string, fps: number
     cadence.phase = 0;
     return false;
   }
+  const jitter = (FRAME_JITTER_MS * fps) / 1000;
   cadence.phase += (elapsed * fps) / 1000;
-  if (cadence.phase < 1) return true;
-  cadence.phase -= 1;
+  if (cadence.phase < 1 - jitter) return true;
+  // What a slow moment has missed isn't made up for by going over the cap.
+  cadence.phase = clampRange(cadence.phase - 1, 0, 1);
+  // Held in the middle, the rhythm doesn't slide to where jitter would break it.
+  if (cadence.phase < jitter) cadence.phase *= 0.9;
   return false;
 }
 
