@@ -1,4 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { openPlayer } from './player';
 
 const desktop = '?host=desktop';
@@ -196,13 +198,30 @@ test('folders come and go, and a host that fails never leaves the library waitin
   await page.evaluate(() => openWallpaperEngineLibrary());
   const folders = page.locator('#wallpaper-engine-manual-roots > *');
   await expect(folders).toHaveCount(1);
-  page.once('dialog', dialog => dialog.accept('<img src=x onerror=alert(1)>'));
-  await page.getByRole('button', { name: '导入目录' }).click();
-  await expect(toast(page)).toHaveText('目录已加入壁纸索引，共识别 250 个项目');
+  const choose = async (button: string, files: string | string[]) => {
+    const picker = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: button }).click();
+    await (await picker).setFiles(files);
+  };
+  const folder = test.info().outputPath('<img src=x onerror=alert(1)>');
+  mkdirSync(folder);
+  copyFileSync('client/workshop/preview.gif', join(folder, 'sea.gif'));
+  const description = join(folder, 'project.json');
+  writeFileSync(description, JSON.stringify({ title: '自己的海', type: 'image', file: 'sea.gif', preview: 'sea.gif' }));
+  await choose('导入目录', folder);
+  await expect(toast(page)).toHaveText('目录已加入壁纸索引，共识别 251 个项目');
   await expect(folders.last()).toContainText('<img src=x onerror=alert(1)>');
+  await page.locator('#wallpaper-engine-search').fill('自己的海');
+  await card(page, '自己的海').click();
+  await expect(layer(page)).toHaveClass('ready image-ready');
+  await page.evaluate(() => openWallpaperEngineLibrary());
   await folders.last().getByRole('button').click();
   await expect(toast(page)).toHaveText('已移除手动导入目录，Steam 自动识别不受影响');
   await expect(folders).toHaveCount(1);
+  await expect(cards(page)).toHaveCount(0);
+  await choose('导入项目 / 场景包', [description, join(folder, 'sea.gif')]);
+  await expect(toast(page)).toHaveText('Wallpaper Engine 项目已加入索引；Scene 将由本机官方引擎实时运行');
+  await expect(cards(page)).toHaveText([/自己的海/]);
 
   const outcomes = await page.evaluate(async () => {
     const host = window.desktopWindow as Record<string, any>;
@@ -240,10 +259,10 @@ test('folders come and go, and a host that fails never leaves the library waitin
     return { canceled, refused, meanwhile, failed, unlisted: outcome(), token: wallpaperEngineMediaToken };
   });
   expect(outcomes).toEqual({
-    canceled: ['', '已识别 250 个项目 ', 250, false],
-    refused: ['Wallpaper Engine 目录导入失败', '识别失败：导入失败', 250, false],
-    meanwhile: [250, 0],
-    failed: ['磁盘已拔出', '识别失败：磁盘已拔出', 250, false],
+    canceled: ['', '已识别 251 个项目 ', 251, false],
+    refused: ['Wallpaper Engine 目录导入失败', '识别失败：导入失败', 251, false],
+    meanwhile: [251, 0],
+    failed: ['磁盘已拔出', '识别失败：磁盘已拔出', 251, false],
     unlisted: ['Wallpaper Engine 识别失败', '识别失败：扫描失败', 0, false],
     token: '',
   });

@@ -1,5 +1,5 @@
 // Files that outlive a reload: the copy of the settings, the lyric cache, JSON exports; and the clipboard.
-import { download, keep, recall } from './kit';
+import { download, keep, pickFiles, recall } from './kit';
 
 const settingsFile = 'settings';
 const startedIn = recall('cache-root', 'D:\\Vorlane\\Cache'); // a new root counts from the next start on
@@ -49,13 +49,6 @@ async function cacheSnapshot() {
   };
 }
 
-interface ImportedFile {
-  ok: boolean;
-  canceled?: boolean;
-  text?: string;
-  filePath?: string;
-}
-
 export const files = {
   readCurrentFxAutosaveSync: () => ({ payload: recall<unknown>(settingsFile, null) }),
   saveCurrentFxAutosaveSync: (settings: unknown) => keep(settingsFile, settings),
@@ -74,18 +67,11 @@ export const files = {
     download(defaultName, text, 'application/json');
     return { ok: true, canceled: false };
   },
-  importJsonFile: () =>
-    new Promise<ImportedFile>(resolve => {
-      const picker = document.createElement('input');
-      picker.type = 'file';
-      picker.accept = '.json,application/json';
-      picker.oncancel = () => resolve({ ok: false, canceled: true });
-      picker.onchange = async () => {
-        const file = picker.files![0];
-        resolve({ ok: true, canceled: false, text: await file.text(), filePath: file.name });
-      };
-      picker.click();
-    }),
+  async importJsonFile() {
+    const [file] = await pickFiles({ accept: '.json,application/json' });
+    if (!file) return { ok: false, canceled: true };
+    return { ok: true, canceled: false, text: await file.text(), filePath: file.name };
+  },
 
   readText: async () => ({ ok: true, text: await navigator.clipboard.readText() }),
   async copyText(text: string) {

@@ -97,6 +97,16 @@ handle.title = '桌面主机';
 handle.setAttribute('aria-label', '桌面主机');
 export const addOutsideAction = (text: string, press: () => void) => drawButton(text, press, panel);
 
+/** None when the user closes the picker. */
+export function pickFiles(options: { accept?: string; multiple?: boolean; webkitdirectory?: boolean }) {
+  return new Promise<File[]>(resolve => {
+    const picker = Object.assign(document.createElement('input'), options, { type: 'file' });
+    picker.oncancel = () => resolve([]);
+    picker.onchange = () => resolve([...picker.files!]);
+    picker.click();
+  });
+}
+
 export function download(name: string, text: string, type: string) {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(new Blob([text], { type }));

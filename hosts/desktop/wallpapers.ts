@@ -1,9 +1,15 @@
-// A library of wallpapers with drawn pictures.
-import { sayOnce } from './kit';
+// A library of wallpapers with drawn pictures, to which the user can add projects from the disk.
+import { readProjects } from './imported-wallpapers';
+import { pickFiles, sayOnce } from './kit';
 import { landscape } from './landscape';
 import { runScene, scenes, startScene } from './scenes';
 
-interface Project {
+interface Property {
+  key: string;
+  audio?: boolean;
+  autoMuted?: boolean;
+}
+export interface Project {
   id: string;
   title: string;
   projectType: string;
@@ -18,6 +24,11 @@ interface Project {
   // Drawn behind the transparent page rather than captured by it.
   composited?: boolean;
   workshopId?: string;
+  properties?: Property[];
+  // The user's own files, by their addresses: other projects are drawn.
+  files?: { preview?: string; media?: string };
+  // The folder that brought it.
+  root?: string;
 }
 type Wish = Omit<Project, 'id' | 'title'> & { title?: string };
 
@@ -39,12 +50,17 @@ const wishes: Wish[] = [
   { ...image, title: '文件损坏，封面完好', broken: true },
   ...Array.from({ length: 240 }, () => image),
 ];
-const projects: Project[] = wishes.map((wish, index) => ({
+let projects: Project[] = wishes.map((wish, index) => ({
   title: `山海之间 ${index - 9}`,
   ...wish,
   id: hex(0xabc000 + index, 24),
 }));
 const projectById = (id: string) => projects.find(project => project.id === id);
+
+const drawnProperties = [
+  { key: 'speed', label: '速度', type: 'slider', value: 1 },
+  { key: 'volume', label: '音量', type: 'slider', value: 0, audio: true, autoMuted: true },
+];
 
 const mediaToken = newId(48);
 let manualRoots = [{ id: 'hand-added', name: 'D:\\Wallpapers' }];
@@ -52,7 +68,7 @@ let manualRoots = [{ id: 'hand-added', name: 'D:\\Wallpapers' }];
 const count = (test: (project: Project) => unknown) => projects.filter(test).length;
 const library = async (_wish?: { force: boolean }) => ({
   ok: true,
-  projects: projects.map(({ broken, composited, ...project }) => ({
+  projects: projects.map(({ broken, composited, properties, files, root, ...project }) => ({
     ...project,
     source: project.workshopId ? 'workshop' : 'local',
     sourceLabel: project.workshopId ? '创意工坊' : '本地',
@@ -97,6 +113,8 @@ function serveAddresses(prototype: object, attribute: 'src' | 'poster') {
       const [, kind, id] = scheme.exec(address) ?? [];
       const project = id && projectById(id);
       if (!project) return own.set!.call(this, address);
+      const file = project.files?.[kind as 'preview' | 'media'];
+      if (file) return own.set!.call(this, file);
       if (kind === 'media' && project.broken) return own.set!.call(this, 'data:image/png,broken');
       if (kind === 'media' && project.mediaType === 'video') return showFilm(this as HTMLMediaElement);
       const moving = Boolean(kind === 'media' ? project.mediaAnimated : project.previewAnimated);
@@ -108,31 +126,43 @@ serveAddresses(HTMLImageElement.prototype, 'src');
 serveAddresses(HTMLMediaElement.prototype, 'src');
 serveAddresses(HTMLVideoElement.prototype, 'poster');
 
+async function addProjects(files: File[], root?: { id: string; name: string }) {
+  sayOnce('Imported wallpapers stay until the page reloads.');
+  const found = await readProjects(files);
+  if (!found.length) return { ok: false, error: '没有找到 project.json' };
+  const isNew = ({ id }: Project) => !found.some(project => project.id === id);
+  projects = [...projects.filter(isNew), ...found.map(project => ({ ...project, root: root?.id }))];
+  if (root) manualRoots = [...manualRoots, root];
+  return library();
+}
+
 export const wallpapers = {
   listWallpaperEngineProjects: library,
   async chooseWallpaperEngineDirectory() {
-    const name = prompt('壁纸文件夹')?.trim();
-    if (!name) return { ok: false, canceled: true };
-    manualRoots = [...manualRoots, { id: newId(12), name }];
-    return library();
+    const files = await pickFiles({ webkitdirectory: true });
+    if (!files.length) return { ok: false, canceled: true };
+    const [name] = files[0].webkitRelativePath.split('/');
+    return addProjects(files, { id: newId(12), name });
   },
   async chooseWallpaperEngineProjectFile() {
-    sayOnce('Wallpaper project files cannot be read here.');
-    return { ok: false, canceled: true };
+    sayOnce('Choose a project.json together with the files that it names.');
+    const files = await pickFiles({ multiple: true });
+    return files.length ? addProjects(files) : { ok: false, canceled: true };
   },
   removeWallpaperEngineDirectory(id: string) {
     manualRoots = manualRoots.filter(root => root.id !== id);
+    projects = projects.filter(project => project.root !== id);
     return library();
   },
   async getWallpaperEngineProjectDetails(id: string) {
     const project = projectById(id);
     if (!project) return { ok: false, error: 'WALLPAPER_ENGINE_PROJECT_NOT_FOUND' };
-    const { title, projectType, workshopId } = project;
-    const properties = [
-      { key: 'speed', label: '速度', type: 'slider', value: 1 },
-      { key: 'volume', label: '音量', type: 'slider', value: 0, audio: true, autoMuted: true },
-    ];
-    const counts = { propertyCount: 2, audioPropertyCount: 1, mutedAudioPropertyCount: 1 };
+    const { title, projectType, workshopId, properties = drawnProperties } = project;
+    const counts = {
+      propertyCount: properties.length,
+      audioPropertyCount: properties.filter(({ audio }) => audio).length,
+      mutedAudioPropertyCount: properties.filter(({ autoMuted }) => autoMuted).length,
+    };
     return { ok: true, id, title, projectType, workshopId, ...counts, properties };
   },
   async openWallpaperEngineProjectDetails(id: string, _where: 'workshop' | 'we') {
