@@ -280,6 +280,19 @@ test('signs out everywhere, whatever a service says, and lets nothing of the acc
     return texts;
   });
   expect(later).toEqual(['清理未完成，请重启后重试']);
+
+  // Nobody is signed in, but something is kept.
+  await page.evaluate(() => showLoginModal());
+  for (const [path, kept] of [
+    ['/api/spotify/status', { oauthConfigured: true }],
+    ['/api/qq/login/status', { stale: true }],
+  ] as const) {
+    for (const reply of [kept, {}]) {
+      replies[path] = reply;
+      await page.evaluate(() => Promise.all([refreshSpotifyLoginStatus(), refreshQQLoginStatus()]));
+      await expect(page.locator('#login-reset-all-btn')).toBeVisible({ visible: reply === kept });
+    }
+  }
 });
 
 test('leads new listeners to the sign-in, and tells of a newer version', async ({ page }) => {

@@ -40,6 +40,21 @@ function hasAnyPlatformLogin(): boolean {
   return records.some(status => status?.loggedIn);
 }
 
+/** Whether signing out would clear anything: an account, a lapsed session, or what the user has set up to get one. */
+function hasAnythingToSignOutOf(): boolean {
+  return ACCOUNT_PROVIDER_KEYS.map(platformStatus).some(
+    status =>
+      status.loggedIn ||
+      status.stale ||
+      status.reauthRequired ||
+      status.cookieReady ||
+      status.oauthConfigured ||
+      status.tokenConfigured ||
+      status.tokenFileExists ||
+      status.credentialsFileExists,
+  );
+}
+
 /** Every service once: those listed first, then the missing ones in default order. */
 function normalizeAccountProviderList(list: unknown): ServiceKey[] {
   const listed = Array.isArray(list) ? list.map(normalizeAccountProviderKey) : [];

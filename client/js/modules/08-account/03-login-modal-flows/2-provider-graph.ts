@@ -31,7 +31,7 @@ function markLoginWorkflowConnected(provider: ServiceKey): void {
 
 // ---- Drawing ----
 
-/** Shows in the sign-in dialog how each service stands, and the ways in. */
+/** Shows in the sign-in dialog how each service stands, the ways in, and the way out where there is one. */
 function updateLoginNodeGraphUi(): void {
   syncAccountProviderOrderUi();
   removeStoredText(LOGIN_WORKFLOW_CONNECTION_STORE_KEY);
@@ -45,6 +45,7 @@ function updateLoginNodeGraphUi(): void {
     node.classList.toggle('connected', connected.includes(key));
     node.classList.toggle('pending', key === loginWorkflowPendingProvider && !connected.includes(key));
   }
+  document.getElementById('login-reset-all-btn')?.toggleAttribute('hidden', !hasAnythingToSignOutOf());
   const texts = loginModeTexts(loginProvider);
   for (const mode of ['official', 'cookie'] as const) {
     const node = document.querySelector<HTMLButtonElement>(`#login-mode-${mode}`);
