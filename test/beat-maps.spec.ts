@@ -345,3 +345,41 @@ test('while a song plays, the next two get their maps', async ({ page }) => {
   });
   expect(allowed).toEqual({ usually: true, ownAnalysisDue: false, anotherAnalysis: false, unseen: false });
 });
+
+for (const [mode, ownText] of [
+  ['mr', /^(VO|正在分析|后台锁定|节奏缓冲)/],
+  ['dj', /^DJ/],
+] as const) {
+  test(`a file that the listener has analysed comes before the next songs (${mode})`, async ({ page }) => {
+    await openQueue(page, []);
+    let release = () => {};
+    const held = new Promise<void>(resolve => (release = resolve));
+    await page.route('**/api/audio?*', async route => {
+      await held;
+      await fulfillSound(route, toneFile(100));
+    });
+    await page.setInputFiles('#file-input', { name: 'Mine.wav', mimeType: 'audio/wav', buffer: toneFile(100) });
+    await expect(page.locator('#local-beat-modal')).toHaveClass(/show/);
+    await page.evaluate(next => void queueSong(next), song('1'));
+    await page.waitForFunction(() => beatMapBusy);
+    await page.locator(`#local-beat-tab-${mode}`).click();
+    await page.evaluate(() => {
+      const seen = { texts: new Set<string>(), busy: new Set<boolean>() };
+      setInterval(() => {
+        if (!localBeatAnalysis.active) return;
+        seen.texts.add(document.getElementById('local-beat-status')!.textContent);
+        seen.busy.add(localBeatAnalysis.mode === 'dj' ? djBeatMapBusy : beatMapBusy);
+      });
+      Object.assign(window, { seen });
+    });
+    await page.locator('#local-beat-start-btn').click();
+    release();
+    await expect(page.locator('#local-beat-status')).toContainText('分析完成');
+    const [texts, busy] = await page.evaluate(() => {
+      const { texts, busy } = (window as any).seen;
+      return [[...texts], [...busy]];
+    });
+    expect(texts.filter(text => !ownText.test(text))).toEqual([]);
+    expect(busy).toEqual([true]);
+  });
+}

@@ -49,9 +49,10 @@ function mayPrefetchBeats(): boolean {
   return !beatMapBusy && !djBeatMapBusy && !isBeatPrefetchHeldUp() && !tamskethAutoMixVisualTransitionBusy();
 }
 
-/** The playing song waits for its own analysis or passes into the next one, or nobody sees the player. */
+/** The playing song waits for its own analysis, is in it or passes into the next one, or nobody sees the player. */
 function isBeatPrefetchHeldUp(): boolean {
-  return !!beatAnalysisTimer || !!djBeatAnalysisTimer || tamskethAutoMixExecuting || isDeepBackgroundMode();
+  if (beatAnalysisTimer || djBeatAnalysisTimer || localBeatAnalysis.active) return true;
+  return tamskethAutoMixExecuting || isDeepBackgroundMode();
 }
 
 async function prefetchBeatMap(song: Song, state: Set<string>): Promise<void> {
@@ -71,7 +72,7 @@ async function prefetchBeatMap(song: Song, state: Set<string>): Promise<void> {
     if (map) {
       beatMapCache[key] = map;
       void writeBeatDiskCache(key, map, song);
-    } else if (!isDropped) {
+    } else if (isWanted()) {
       state.add(key);
     }
   } catch (error) {

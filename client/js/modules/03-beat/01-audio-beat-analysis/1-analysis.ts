@@ -13,6 +13,9 @@ interface BeatAnalysisOptions {
   isWanted?: () => boolean;
 }
 
+// A newer one may begin while the last still notices that nobody wants it: the flag and the chip are the newer one's.
+var beatAnalysisSerial = 0;
+
 /** Null when it fails or another track has started. The length is the decoded one's, whatever the caller thinks. */
 async function analyzeAudioBeats(
   audioUrl: string,
@@ -20,15 +23,16 @@ async function analyzeAudioBeats(
   token: number,
   options: BeatAnalysisOptions = {},
 ): Promise<BeatMap | null> {
+  const serial = ++beatAnalysisSerial;
   beatMapBusy = true;
   let map: BeatMap | null = null;
   try {
     map = await makeBeatMap(audioUrl, token, options);
   } catch (error) {
     console.warn('[BeatAnalysis]', error);
-  } finally {
-    beatMapBusy = false;
   }
+  if (serial !== beatAnalysisSerial) return map;
+  beatMapBusy = false;
   if (!map || options.prefetch) hideBeatChip();
   else showBeatChip('节奏缓冲中…');
   return map;

@@ -60,11 +60,13 @@ async function ensureTamskethAutoMixBeatMap(
   const beatToken = beatMapToken;
   const isCurrent = () =>
     context.token === trackSwitchToken && context.currentIndex === currentIdx && beatToken === beatMapToken;
-  const mayAnalyse = () => isCurrent() && !beatMapBusy && !tamskethAutoMixVisualTransitionBusy();
+  const isWanted = () => isCurrent() && !localBeatAnalysis.active;
+  const mayAnalyse = () => isWanted() && !beatMapBusy && !tamskethAutoMixVisualTransitionBusy();
   if (!mayAnalyse() || !tamskethAutoMixEnabled || !isBeatPrefetchCandidate(song)) return false;
   const descriptor = await tamskethAutoMixAudioDescriptor(song);
   if (!descriptor || beatMapCache[key] || !mayAnalyse()) return !!beatMapCache[key];
-  const map = await analyzeAudioBeats(descriptor.proxyUrl, 0, beatToken, { background: true, prefetch: true, song });
+  const options = { background: true, prefetch: true, song, isWanted };
+  const map = await analyzeAudioBeats(descriptor.proxyUrl, 0, beatToken, options);
   if (!map || !isCurrent()) return false;
   keepTamskethBeatMap(key, map, song);
   // The playing song's own analysis won't run any more.
