@@ -86,6 +86,8 @@ var lyricStarRiverUniforms = {
   uColorA: { value: new THREE.Color('#9cffdf'), css: '' },
   uColorB: { value: new THREE.Color('#fff7d2'), css: '' },
 };
+/** Its shaders are compiled at the start, with the other ones of the lyrics. */
+var lyricStarRiver = makeLyricStarRiver();
 
 /** Makes the lyric group and its river where they are missing. */
 function createLyricsParticles(): void {
@@ -99,10 +101,8 @@ function createLyricsParticles(): void {
 
 function ensureLyricStarRiver(): StageLyrics['starRiver'] {
   if (stageLyrics.starRiver || !stageLyrics.group) return stageLyrics.starRiver;
-  const river = makeLyricStarRiver();
-  stageLyrics.group.add(river);
-  drawOnceCompiled(river);
-  return (stageLyrics.starRiver = river);
+  stageLyrics.group.add(lyricStarRiver);
+  return (stageLyrics.starRiver = lyricStarRiver);
 }
 
 function makeLyricStarRiver() {

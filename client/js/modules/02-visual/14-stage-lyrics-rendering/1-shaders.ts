@@ -48,7 +48,7 @@ function compileStageLyricShaders(): void {
       points,
       material(LYRIC_SPARK_VERTEX_SHADER, LYRIC_SPARK_FRAGMENT_SHADER, { blending: THREE.AdditiveBlending }),
     ),
-    makeLyricStarRiver(),
+    lyricStarRiver,
   );
   scene.add(samples);
   for (const sample of samples.children) {
