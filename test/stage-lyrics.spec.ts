@@ -150,6 +150,12 @@ test('the song plays: title, first line, next line, seek, pause, end', async ({ 
 
   const state = () =>
     page.evaluate(() => (tickLyricsParticles(), [stageLyrics.currentIdx, stageLyrics.outgoing.length]));
+  const leaveStage = () =>
+    page.evaluate(() => {
+      for (let i = 0; i < 90; i++) updateStageLyrics3D(1 / 60);
+      return stageLyrics.outgoing.length;
+    });
+  expect(await leaveStage()).toBe(0); // the title
   await page.evaluate(() => {
     playing = false;
     Object.assign(audio!, { paused: true });
@@ -157,11 +163,7 @@ test('the song plays: title, first line, next line, seek, pause, end', async ({ 
   expect(await state()).toEqual([5, 0]);
   await page.evaluate(() => Object.assign(audio!, { ended: true }));
   expect(await state()).toEqual([-1, 1]);
-  const left = await page.evaluate(() => {
-    for (let i = 0; i < 90; i++) updateStageLyrics3D(1 / 60);
-    return stageLyrics.outgoing.length;
-  });
-  expect(left).toBe(0);
+  expect(await leaveStage()).toBe(0);
 });
 
 test('what is being built for the first line goes on, unless the listener jumps away from it', async ({ page }) => {

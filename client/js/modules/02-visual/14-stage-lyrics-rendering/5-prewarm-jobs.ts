@@ -59,7 +59,8 @@ const STAGE_LYRIC_TRACK_PHASES_MS = 1.5;
 const STAGE_LYRIC_SLOW_FRAME_MS = 40;
 /** Slow frames leave more time to a slice: this share of the wait for it. Or fast songs would run ahead of their words. */
 const STAGE_LYRIC_WAIT_SHARE = 0.1;
-/** The same while the stage lacks the line that's sung: then nothing in the picture matters more. */
+/** While the stage lacks the line that's sung, nothing in the picture matters more: slices get this much, and this share. */
+const STAGE_LYRIC_LATE_SLICE_MS = 8;
 const STAGE_LYRIC_LATE_WAIT_SHARE = 0.4;
 const STAGE_LYRIC_LONGEST_SLICE_MS = 60;
 
@@ -295,8 +296,10 @@ function runStageLyricCooperativePrewarm(job: StageLyricPrewarmJob): void {
 
 /** How long a slice may begin phases: `usualMs`, or more where slices have to wait for each other. */
 function stageLyricSliceMs(usualMs: number, waitedMs: number): number {
-  const share = stageLyricLineIsLate() ? STAGE_LYRIC_LATE_WAIT_SHARE : STAGE_LYRIC_WAIT_SHARE;
-  return Math.max(usualMs, Math.min(waitedMs * share, STAGE_LYRIC_LONGEST_SLICE_MS));
+  const [leastMs, share] = stageLyricLineIsLate()
+    ? [Math.max(usualMs, STAGE_LYRIC_LATE_SLICE_MS), STAGE_LYRIC_LATE_WAIT_SHARE]
+    : [usualMs, STAGE_LYRIC_WAIT_SHARE];
+  return Math.max(leastMs, Math.min(waitedMs * share, STAGE_LYRIC_LONGEST_SLICE_MS));
 }
 
 /** Begins phases for so many ms. True once all parts are drawn. */

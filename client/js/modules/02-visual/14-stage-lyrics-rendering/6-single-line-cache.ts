@@ -30,7 +30,7 @@ var stageLyricSingleLinePrewarm = {
   max: 10,
 };
 var stageLyricLookedAheadAt = 0;
-/** What a line takes until it's ready, and a bit more: what the last one took. */
+/** What a line takes at most that the stage waits for: a bit more than the last one took. */
 var stageLyricSingleLineBuildSeconds = 0;
 
 // ---- The cache ----
@@ -172,7 +172,7 @@ function buildStageLyricSingleLineItem(key: string, item: StageLyricSingleLineIt
       item.mesh = finishCooperativeLyricMeshBuild(item.build)!;
       item.build = null;
       hidePreparedStageLyricMesh(item.mesh);
-      stageLyricSingleLineBuildSeconds = (1.3 * (now - item.startedAt)) / 1000;
+      if (stageLyricLineIsLate()) stageLyricSingleLineBuildSeconds = (1.3 * (now - item.startedAt)) / 1000;
       return;
     }
     if (!item.build && isStageLyricSingleLineNext(item)) {
