@@ -22,6 +22,11 @@ export default defineConfig({
     // Putting the page together on a software GPU would cost far more than drawing it.
     launchOptions: { executablePath: findChromium(), args: [...browserArgs, '--disable-gpu-compositing'] },
   },
+  // An everyday evening runs by itself: it has to find the machine as a listener does.
+  projects: [
+    { name: 'everyday', testMatch: 'everyday.spec.ts', workers: 1, retries: 1 },
+    { name: 'details', testIgnore: 'everyday.spec.ts' },
+  ],
   webServer: {
     command: `node ${process.env.TEST_LOCAL ?? 'local'}/backend.mjs`,
     env: { PORT: String(port) },
