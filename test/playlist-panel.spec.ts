@@ -123,6 +123,17 @@ test('the queue tab comes up at the current song, however far down it is', async
   await expect(page.locator('.queue-item.now')).toBeInViewport();
 });
 
+test('a song played from far down a playlist is on view in the queue that takes its place', async ({ page }) => {
+  await openPanel(page, 'playlists', [], [{ id: 'long', name: 'Long', trackCount: 400 }]);
+  await page.clock.resume();
+  await page.route('**/playlist/tracks?*', route => route.fulfill(json({ tracks: songs(400), total: 400 })));
+  await page.locator('.pl-card').click();
+  await page.locator('.pl-detail-row').first().hover();
+  await page.mouse.wheel(0, 300 * 56);
+  await page.locator('[data-pl-detail-row="300"]').click();
+  await expect(page.locator('.queue-item.now')).toBeInViewport();
+});
+
 test('names from outside are text in every list', async ({ page }) => {
   const name = `<img src=x onerror="window.hit=1">" onclick="x`;
   const cover = `x" onerror="window.hit=1`;

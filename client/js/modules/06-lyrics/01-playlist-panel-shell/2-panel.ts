@@ -115,9 +115,8 @@ function switchPlaylistTab(tab: unknown, opts: PlaylistTabOptions = {}): void {
 
   // The tabs share one scroll position: what comes into view was drawn for another.
   if (queueViewTab === 'playlists') schedulePlaylistPanelVirtualRender();
-  // First, so that it finds the current song's row before the rows on view are drawn again.
+  if (queueViewTab === 'queue' && playQueue.length) renderQueuePanel({ scrollCurrent: false });
   if (opts.animate !== false) animatePlaylistPanelCurrentTab();
-  if (queueViewTab === 'queue' && playQueue.length) renderQueuePanel({ scrollCurrent: opts.animate !== false });
 }
 
 function animatePlaylistPanelCurrentTab(panel = playlistPanelElement(), opts: { scrollActive?: boolean } = {}): void {
@@ -126,6 +125,10 @@ function animatePlaylistPanelCurrentTab(panel = playlistPanelElement(), opts: { 
     playlists: ['pl-list', '.pl-card'],
     podcasts: ['podcast-list', '.pl-card'],
   }[queueViewTab];
+  if (active && playQueue.length && opts.scrollActive !== false) {
+    // In the frame that scrolls there: until then, whoever draws the queue draws the rows on view.
+    requestAnimationFrame(() => renderQueuePanel({ scrollCurrent: true }));
+  }
   animateVisiblePanelList(document.getElementById(id), items, panel, active, opts);
 }
 
