@@ -300,6 +300,18 @@ test('a preview has a map of its own, and the song gets its whole one with the f
   await expect.poll(() => kept).toEqual(['song:1:preview', 'song:1']);
 });
 
+test('what the chip says of a song goes with it', async ({ page }) => {
+  const known = { v: 1, duration: 20, cameraBeats: [[1], [2], [3], [4]] };
+  await openBeatQueue(page, [song('1'), song('2')], { 'song:2': known });
+  await page.evaluate(async () => {
+    void playQueueAt(0, { manual: true });
+    await until(() => document.querySelector('#beat-chip.show')?.textContent?.includes('节奏缓冲中…'));
+    document.getElementById('next-btn')!.click();
+  });
+  await expect.poll(() => mapLength(page)).toBe(20);
+  await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);
+});
+
 test('while a song plays, the next two get their maps', async ({ page }) => {
   const known = { v: 1, duration: 20, cameraBeats: [[1], [2], [3], [4]] };
   const kept = await openBeatQueue(

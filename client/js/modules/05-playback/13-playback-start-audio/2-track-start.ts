@@ -203,6 +203,7 @@ function leavePreviousTrack(start: TrackStart): void {
   markPlayPhase(start, 'cancel-previous-track');
   cancelBeatAnalysisTimer();
   cancelBeatPrefetchTimer();
+  hideBeatChip();
   const keepsMix = !!opts.tamskethAutoMix;
   resetTamskethAutoMix(keepsMix ? 'tamsketh-handoff' : 'track-switch', {
     preservePreparedAudio: keepsMix,
