@@ -342,6 +342,8 @@ test('an open playlist loads ahead page by page and scrolls with the panel', asy
 
   await page.evaluate(() => void (document.getElementById('playlist-panel')!.scrollTop = 1e6));
   await expect(page.locator('[data-pl-detail-row="128"]')).toBeVisible();
+  // It says what signing in is for.
+  await expect(page.locator('#pl-pane .queue-toolbar > span')).toBeHidden();
   const loaded = await page.evaluate(() => {
     const calls: unknown[] = [];
     window.loadPlaylistIntoQueueById = (id, _, title, opts) => calls.push([id, title, opts!.startIndex]) as never;
