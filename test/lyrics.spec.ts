@@ -289,6 +289,19 @@ test('stored lyrics of an earlier version are read, broken ones dropped', async 
   });
 });
 
+test('the straight way from the lyrics button to a button of its pop-up leads there', async ({ page }) => {
+  await page.setViewportSize({ width: 1280, height: 720 });
+  await openWithQueue(page, [{ id: 1, name: 'One' }]);
+  await page.evaluate(() => (document.getElementById('bottom-bar')!.className = 'visible'));
+  await page.locator('#lyrics-toggle-btn').hover();
+  const button = page.locator('[data-lyric-offset-step="0.1"]');
+  const { x, y, width, height } = (await button.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2, { steps: 4 });
+  await page.mouse.down();
+  await page.mouse.up();
+  await expect(page.locator('#lyric-timing-value')).toHaveText('+0.1s');
+});
+
 test('the lyrics move against the sound in tenths of a second', async ({ page }) => {
   await openWithQueue(page, [{ id: 1, name: 'One' }]);
   // The desktop lyrics follow the same clock when the stage has none.
