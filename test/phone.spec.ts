@@ -126,4 +126,23 @@ test.describe('in the browser of a phone', () => {
     }
     await expect(page.locator('#track-detail-modal')).toBeHidden();
   });
+
+  test('a long touch pins the shelf once, whether the browser has a menu event for it or not', async ({ page }) => {
+    await openPlayer(page, { account: true });
+    const cdp = await page.context().newCDPSession(page);
+    const touch = (type: 'touchStart' | 'touchEnd') =>
+      cdp.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x: 195, y: 300 }] });
+    const isPinned = () => page.evaluate(() => shelfPinnedOpen);
+    for (const [hasMenu, pinned] of [
+      [false, true],
+      [true, false],
+    ]) {
+      await touch('touchStart');
+      await expect.poll(isPinned).toBe(pinned);
+      if (hasMenu) await page.locator('#canvas-container canvas').dispatchEvent('contextmenu');
+      await touch('touchEnd');
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+      expect(await isPinned()).toBe(pinned);
+    }
+  });
 });

@@ -167,6 +167,42 @@ function toggleShelfPinFromMenu(e: MouseEvent): void {
   if (!shelfPinnedOpen) setFocusZone(null, true);
 }
 
+/** A long touch is a finger's right button. Safari doesn't say so, and others may do it later: whoever is first counts. */
+function bindLongTouchOnShelf(canvas: HTMLCanvasElement): void {
+  let timer = 0;
+  let isDone = false;
+  let start = { clientX: 0, clientY: 0 };
+  const stop = () => clearTimeout(timer);
+  const begin = ({ touches }: TouchEvent) => {
+    stop();
+    if (touches.length > 1) return;
+    const { clientX, clientY } = touches[0];
+    start = { clientX, clientY };
+    timer = window.setTimeout(() => {
+      canvas.dispatchEvent(new MouseEvent('contextmenu', { ...start, bubbles: true, cancelable: true }));
+      isDone = true;
+    }, reorderLongPressMs);
+  };
+  const follow = ({ touches: [{ clientX, clientY }] }: TouchEvent) => {
+    if (Math.hypot(clientX - start.clientX, clientY - start.clientY) > reorderMoveCancelPx) stop();
+  };
+  const end = (e: TouchEvent) => {
+    stop();
+    if (isDone && e.cancelable) e.preventDefault(); // else a click follows
+    isDone = false;
+  };
+  canvas.addEventListener('touchstart', begin, { passive: true });
+  canvas.addEventListener('touchmove', follow, { passive: true });
+  canvas.addEventListener('touchend', end);
+  canvas.addEventListener('touchcancel', end);
+  canvas.addEventListener('contextmenu', e => {
+    stop();
+    if (!isDone) return;
+    e.preventDefault();
+    e.stopImmediatePropagation();
+  });
+}
+
 // ---- The wheel ----
 
 function leafShelfByWheel(e: WheelEvent): void {
@@ -209,5 +245,6 @@ function takeWheel(e: WheelEvent): void {
 }
 
 renderer.domElement.addEventListener('click', clickShelf);
+bindLongTouchOnShelf(renderer.domElement);
 renderer.domElement.addEventListener('contextmenu', toggleShelfPinFromMenu);
 renderer.domElement.addEventListener('wheel', leafShelfByWheel, { capture: true, passive: false });
