@@ -62,7 +62,7 @@ const STAGE_LYRIC_WAIT_SHARE = 0.1;
 /** While the stage lacks the line that's sung, nothing in the picture matters more: slices get this much, and this share. */
 const STAGE_LYRIC_LATE_SLICE_MS = 8;
 const STAGE_LYRIC_LATE_WAIT_SHARE = 0.4;
-const STAGE_LYRIC_LONGEST_SLICE_MS = 60;
+const STAGE_LYRIC_LONGEST_SLICE_MS = 32;
 
 /** Until then, an empty stage prepares the first line whatever the clock says. */
 var stageLyricTrackSwitchBootstrapUntil = 0;
