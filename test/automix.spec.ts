@@ -1,4 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
+import { createServer, get } from 'node:http';
 import { openPlayer, repliesHeard } from './player';
 import { serveTones, toneFile } from './tones';
 
@@ -121,10 +122,83 @@ test('each song passes into the next, and nobody hears a gap or both at once', a
   }).toPass();
 });
 
+test('real songs pass into each other, wherever the next one is entered', async ({ page, baseURL }) => {
+  test.slow();
+  // In seconds, else where the backend plans it. A whole stream has no byte ranges.
+  const entries: { at?: number; whole?: boolean }[] = [
+    {},
+    { at: 0 },
+    { at: 0.05 },
+    { at: 0.3 },
+    { at: 3 },
+    { at: 3, whole: true },
+  ];
+  let entry = entries[0];
+  await page.route('**/api/tamsketh/transition', async route => {
+    const plan = await (await route.fetch()).json();
+    const { at = plan.chosen.entry.time } = entry;
+    plan.chosen.entry.time = plan.chosen.recipeCandidate.bFadeStart = plan.chosen.timeline[0].at = at;
+    return route.fulfill({ json: plan });
+  });
+  const whole = createServer((request: any, response: any) => {
+    get(baseURL + request.url, (stream: any) => {
+      const { 'content-type': type, 'content-length': length } = stream.headers;
+      stream.pipe(response.writeHead(200, { 'content-type': type, 'content-length': length }));
+    });
+  }).listen(0);
+  await page.route('**/api/audio?*', route => {
+    const url = new URL(route.request().url());
+    // What already plays goes on from further in.
+    if (entry.whole && route.request().headers().range === 'bytes=0-') url.port = whole.address().port;
+    return route.continue({ url: url.href });
+  });
+  await openPlayer(page);
+  await page.evaluate(async count => {
+    playQueue = (await apiJson('/api/search?keywords=信号')).songs.slice(0, count);
+    await playQueueAt(0, { manual: true });
+  }, entries.length + 1);
+  await page.locator('#tamsketh-automix-btn').click();
+
+  for (entry of entries) {
+    // The beats of two songs take their time on a busy machine.
+    const isReady = () => tamskethAutoMixPreparedAudio?.readyState === 4;
+    await page.waitForFunction(isReady, undefined, { timeout: 90_000 });
+    const mix = await page.evaluate(async () => {
+      const from = currentIdx;
+      const pending = tamskethAutoMix!.snapshot().pending!;
+      const outgoing = audio!;
+      const incoming = pending.preparedAudio!;
+      outgoing.currentTime = pending.triggerAt - 1;
+      let [least, apart] = [1, Infinity];
+      while (currentIdx === from) {
+        const levels = [currentAudioOutputGain(), incoming.__vorlanePreparedAudioGraph?.gainNode.gain.value ?? 0];
+        least = Math.min(least, Math.hypot(...levels));
+        const behind = outgoing.currentTime - pending.fadeStartA - (incoming.currentTime - pending.bFadeStart);
+        if (levels[1] > 0.2) apart = Math.min(apart, Math.abs(behind));
+        await new Promise(done => setTimeout(done, 50));
+      }
+      await until(() => outgoing.paused);
+      return {
+        plays: audio === incoming && !incoming.paused && playing,
+        song: playQueue[from + 1].name!,
+        at: pending.bFadeStart,
+        whole: incoming.seekable.length > 0 && !incoming.seekable.end(0),
+        least,
+        apart,
+      };
+    });
+    expect(mix).toMatchObject({ plays: true, whole: false, ...entry });
+    expect(mix.least).toBeGreaterThan(0.8);
+    expect(mix.apart).toBeLessThan(1); // a busy machine starts it late
+    await expect(page.locator('#control-title-text')).toHaveText(mix.song);
+  }
+});
+
 test('the next song is in step before it can be heard, however long it takes to get to its place', async ({ page }) => {
   await openPlayer(page, { held: true });
-  for (const seekMs of [0, 300, 700, 1200]) {
-    await page.evaluate(seekMs => {
+  const starts = [1, 3].flatMap(place => [0, 300, 700, 1200].map(seekMs => ({ place, seekMs })));
+  for (const start of starts) {
+    await page.evaluate(({ place, seekMs }) => {
       // Plays by the page's clock; a seek keeps it where it will be for a while.
       class Deck extends EventTarget {
         readyState = 4;
@@ -155,7 +229,7 @@ test('the next song is in step before it can be heard, however long it takes to 
           this.rate = rate;
         }
       }
-      const [outgoing, incoming] = [new Deck(11), new Deck(3)] as unknown as HTMLAudioElement[];
+      const [outgoing, incoming] = [new Deck(11), new Deck(place)] as unknown as HTMLAudioElement[];
       audio = outgoing;
       tamskethAutoMixEnabled = true;
       const pending = {
@@ -172,9 +246,9 @@ test('the next song is in step before it can be heard, however long it takes to 
         outgoingIndex: currentIdx,
       });
       Object.assign(window, { behind: () => outgoing.currentTime - 12 - (incoming.currentTime - 3) });
-    }, seekMs);
+    }, start);
     await page.clock.runFor(3000);
-    expect(Math.abs(await page.evaluate<number>('behind()')), `seeks of ${seekMs} ms`).toBeLessThan(0.04);
+    expect(Math.abs(await page.evaluate<number>('behind()')), JSON.stringify(start)).toBeLessThan(0.04);
   }
 });
 

@@ -34,8 +34,10 @@ const TAMSKETH_BEATMIX_HEADROOM = 0.16;
 
 /** So far into the fade, nobody hears yet how deck B gets in step. */
 const TAMSKETH_QUIET_PROGRESS = 0.2;
-/** Deck B gets in step by its speed, and from further off than this by a seek. */
+/** Deck B makes up for a delay by its speed, and for a longer one than this by a seek. */
 const TAMSKETH_FARTHEST_STEP_SECONDS = 0.2;
+/** Deck B waits for deck A for so long, and rather runs up from further back if there's more time. */
+const TAMSKETH_LONGEST_WAIT_SECONDS = 1;
 /** A heard deck B that is as close as this is left alone. */
 const TAMSKETH_HEARD_STEP_SECONDS = 0.03;
 /** A stream that has run dry for so long counts as ended. */
@@ -46,9 +48,9 @@ var tamskethAutoMixPreparedAudio: HTMLAudioElement | null = null;
 /** Raised by every transition and every reset. */
 var tamskethTransitionGeneration = 0;
 var tamskethDelayWaiters: TamskethDelayWaiter[] = [];
-/** What a seek of deck B takes, as the last one has shown, and the deck that will show it next. */
+/** What a seek of deck B takes, as the last one has shown, and the one under way. */
 var tamskethSeekSeconds = 0;
-var tamskethSoughtDeck: HTMLMediaElement | null = null;
+var tamskethSeek: { media: HTMLMediaElement; place: number } | null = null;
 /** Raised by every start and every end of a crossfade. */
 var tamskethMediaFadeSerial = 0;
 var tamskethMediaFadeFrame = 0;
@@ -271,9 +273,9 @@ async function runTamskethTimeline(
   // Nobody hears deck B yet, so it can be in step by the time that it's heard, however long a seek takes.
   const warmUp = () => keepTamskethDeckInStep(media, behind(), true);
   if (!(await tamskethWaitForMediaTime(outgoing, pending.fadeStartA, pending, context, warmUp))) return false;
-  if (media.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return false;
-  const isInStep = media.seeking || Math.abs(behind()) <= 0.04;
-  if (!isInStep && Math.abs(media.currentTime - entry) > 0.04) tamskethSetMediaTime(media, entry);
+  if (media.readyState < HTMLMediaElement.HAVE_CURRENT_DATA && !media.seeking) return false;
+  const apart = Math.min(Math.abs(behind()), Math.abs(media.currentTime - entry));
+  if (!media.seeking && apart > 0.04 && isTamskethPlaceInReach(media, entry)) tamskethSetMediaTime(media, entry);
   const { fadeDurationMs } = execution;
   const plannedMs = fadeDurationMs || pending.fadeSec * 1000 || TAMSKETH_USUAL_FADE_MS;
   // A song that ends in the middle of the fade would end with a jump.
@@ -356,25 +358,37 @@ function watchTamskethStream(media: HTMLMediaElement): () => boolean {
   };
 }
 
+/** A stream without byte ranges only goes back to its beginning. */
+function isTamskethPlaceInReach({ seekable }: HTMLMediaElement, seconds: number): boolean {
+  return seconds >= 0 && (!seekable?.length || seconds <= seekable.end(seekable.length - 1));
+}
+
 /**
  * Called again and again, brings deck B to its place beside deck A: by its speed, a heard deck by no more than nobody
- * notices, or, while it's unheard, by a seek to where it belongs when the seek is over.
+ * notices. While it's unheard, it also stands still until deck A is there, or seeks to where it belongs when the seek is
+ * over.
  */
 function keepTamskethDeckInStep(media: HTMLMediaElement, behindSeconds: number, isUnheard: boolean): void {
   if (media.seeking || !(media.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA)) return;
-  if (media === tamskethSoughtDeck) {
+  if (media === tamskethSeek?.media) {
+    // Some browsers call a seek done long before the sound goes on.
+    if (media.currentTime < tamskethSeek.place + 0.02) return;
     tamskethSeekSeconds = Math.max(0, tamskethSeekSeconds + behindSeconds);
-    tamskethSoughtDeck = null;
+    tamskethSeek = null;
   }
-  const distance = Math.abs(behindSeconds);
   const place = media.currentTime + behindSeconds + tamskethSeekSeconds;
-  if (isUnheard && distance > TAMSKETH_FARTHEST_STEP_SECONDS && place >= 0) {
-    tamskethSoughtDeck = media;
+  const isFar = behindSeconds > TAMSKETH_FARTHEST_STEP_SECONDS || behindSeconds < -TAMSKETH_LONGEST_WAIT_SECONDS;
+  if (isUnheard && isFar && isTamskethPlaceInReach(media, place)) {
+    tamskethSeek = { media, place };
     tamskethSetMediaTime(media, place);
+    media.playbackRate = 1;
     return;
   }
-  const fastest = isUnheard ? 5 : distance > TAMSKETH_HEARD_STEP_SECONDS ? 1 : 0;
-  const rate = 1 + Math.round(clampRange(behindSeconds * 60, -fastest, fastest)) / 20;
+  const distance = Math.abs(behindSeconds);
+  const isWorthwhile = distance > TAMSKETH_HEARD_STEP_SECONDS && distance <= TAMSKETH_FARTHEST_STEP_SECONDS;
+  const fastest = isUnheard ? 5 : isWorthwhile ? 1 : 0;
+  const waits = isUnheard && behindSeconds < -TAMSKETH_HEARD_STEP_SECONDS;
+  const rate = waits ? 0 : 1 + Math.round(clampRange(behindSeconds * 60, -fastest, fastest)) / 20;
   if (media.playbackRate !== rate) media.playbackRate = rate;
 }
 

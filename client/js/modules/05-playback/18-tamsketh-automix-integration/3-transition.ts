@@ -87,6 +87,7 @@ async function crossTamskethDecks(
   try {
     tamskethSetMediaTime(media, pending.timelineExecution!.bStart);
     tamskethWriteIncomingGain(media, 0);
+    media.playbackRate = 0; // it runs once its place beside deck A has come
     await applyAudioOutputDevice(media);
     if (!tamskethTransitionStillCurrent(pending, context)) return 'fallback';
     // A stream that won't start mustn't keep the player waiting when deck A has ended.
