@@ -319,14 +319,16 @@ function tamskethRunEqualPowerCrossfade(
     };
     const step = () => {
       if (serial !== tamskethMediaFadeSerial || performance.now() >= deadline) return finish(false);
-      if (hasIncomingRunDry()) return finish(false);
       if (!tamskethTransitionStillCurrent(pending, context)) return finish(false);
 
       const position = (outgoing.currentTime || fadeStart) - fadeStart;
       const hasEnded = hasOutgoingRunDry() || outgoing.duration - outgoing.currentTime <= 0.025;
       const progress = hasEnded ? 1 : clamp01((position * 1000) / duration);
       const behind = incomingStart + position - media.currentTime;
-      keepTamskethDeckInStep(media, behind, progress < TAMSKETH_QUIET_PROGRESS);
+      const isUnheard = progress < TAMSKETH_QUIET_PROGRESS;
+      // Until deck B is heard, it may take its time for a seek.
+      if (!isUnheard && hasIncomingRunDry()) return finish(false);
+      keepTamskethDeckInStep(media, behind, isUnheard);
 
       const eased = progress * progress * (3 - 2 * progress);
       const angle = (eased * Math.PI) / 2;
