@@ -1,6 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { every, hitsFile } from './drums';
-import { openPlayer } from './player';
+import { openPlayer, repliesHeard } from './player';
 import { openQueue, song } from './streams';
 import { fulfillSound, toneFile } from './tones';
 
@@ -310,6 +310,19 @@ test('what the chip says of a song goes with it', async ({ page }) => {
   });
   await expect.poll(() => mapLength(page)).toBe(20);
   await expect(page.locator('#beat-chip')).not.toHaveClass(/show/);
+});
+
+test('leaving a song while the next one’s map is being prepared is no failure', async ({ page }) => {
+  const warnings: string[] = [];
+  page.on('console', message => void (message.type() === 'warning' && warnings.push(message.text())));
+  await openBeatQueue(page, [song('1'), song('2')], {});
+  const asked = page.waitForRequest(/song\/url.*id=2/);
+  await page.route(/song\/url.*id=2/, () => {}, { times: 1 });
+  await page.evaluate(() => playQueueAt(0, { manual: true }));
+  await asked;
+  await page.evaluate(() => playQueueAt(1, { manual: true }));
+  await repliesHeard(page);
+  expect(warnings.filter(text => text.includes('BeatPrefetch'))).toEqual([]);
 });
 
 test('while a song plays, the next two get their maps', async ({ page }) => {

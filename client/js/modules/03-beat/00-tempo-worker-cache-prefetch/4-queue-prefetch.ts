@@ -76,6 +76,7 @@ async function prefetchBeatMap(song: Song, state: Set<string>): Promise<void> {
       state.add(key);
     }
   } catch (error) {
+    if (!isWanted()) return; // a track start has called its request off
     state.add(key);
     console.warn('[BeatPrefetch]', song.name, error);
   }
