@@ -57,6 +57,24 @@ test('the next track takes over without a gap and without a second request', asy
   await expect.poll(() => page.evaluate(() => currentAudioOutputGain())).toBeCloseTo(1);
 });
 
+test('the play button stays as it is while one track ends and the next one goes on', async ({ page }) => {
+  await playAlbum(page, toneFile(12), 1.2);
+  const shown = await page.evaluate(async () => {
+    const outgoing = audio!;
+    outgoing.playbackRate = 1;
+    const shape = document.querySelector('#play-icon path')!;
+    const shown = new Set([shape.getAttribute('d')]);
+    await until(() => albumGaplessState.preload?.mixStarted && albumGaplessState.preload.media.volume > 0.2);
+    new MutationObserver(changes => changes.forEach(({ oldValue }) => shown.add(oldValue))).observe(shape, {
+      attributeOldValue: true,
+    });
+    outgoing.currentTime = outgoing.duration;
+    await until(() => currentIdx === 1 && !albumGaplessState.handoff);
+    return shown.size;
+  });
+  expect(shown).toBe(1);
+});
+
 test('silence at the end of a track is skipped, silence of a pause is not', async ({ page }) => {
   await playAlbum(page, toneFile(14, { silentSeconds: 4 }), 7);
   const mix = await page.evaluate(async () => {

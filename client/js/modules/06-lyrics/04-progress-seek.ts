@@ -522,7 +522,8 @@ function bindPlaybackProgressEvents(media: HTMLAudioElement | null): void {
   for (const name of ['play', 'playing', 'pause', 'ended', 'emptied', 'abort', 'error'] as const) {
     media.addEventListener(name, () => {
       if (!isCurrent() || (name !== 'emptied' && !playbackMediaMatchesCurrentQueueItem(media))) return;
-      if (name === 'ended' && playbackTransitionHasAudibleNextDeck()) return;
+      // A track that ends says first that it's paused.
+      if ((name === 'ended' || media.ended) && playbackTransitionHasAudibleNextDeck()) return;
       syncPlaybackStateFromAudioEvent(name);
       saveLastPlaybackSnapshot(name === 'pause' || name === 'ended', name);
       if (name === 'playing') noteSoundForStartupAutoplay();
