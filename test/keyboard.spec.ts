@@ -6,6 +6,10 @@ const focused = (page: Page) => page.evaluate(() => document.activeElement!.id |
 
 async function playInView(page: Page) {
   await openQueue(page, [song('1'), song('2')]);
+  await play(page);
+}
+
+async function play(page: Page) {
   await page.evaluate(async () => {
     fx.particleLyrics = false; // else a seek waits for its line, too
     await playQueueAt(0, { manual: true });
@@ -126,6 +130,43 @@ test('Space presses what the keyboard has reached, and pauses after a click', as
   await expect.poll(() => focused(page)).not.toBe('volume-slider');
   await page.keyboard.press('Space');
   await expect.poll(() => page.evaluate(() => audio!.paused)).toBe(false);
+});
+
+test('Space pauses again once what the mouse has opened is closed', async ({ page }) => {
+  await openQueue(page, [song('1')], { 'vorlane-diy-player-mode-v1': '1' });
+  await play(page);
+  // As at every start: for a remote, and nobody sees it.
+  const waiting = () => page.evaluate(() => (focusFirstTvCandidate(), document.activeElement!.id));
+  await expect.poll(waiting).toBe('fx-fab');
+  const isPaused = () => page.evaluate(() => audio!.paused);
+  let paused = false;
+  for (const [opener, layer] of [
+    ['#collect-btn', '#login-modal'], // nobody is signed in
+    ['#control-title-text', '#track-detail-modal'],
+    ['.control-source-chip', '#control-source-switcher'],
+  ]) {
+    await page.locator(opener).click();
+    await expect(page.locator(layer)).toBeVisible();
+    await expect.poll(() => page.evaluate(layer => !!document.activeElement!.closest(layer), layer)).toBe(true);
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Space');
+    paused = !paused;
+    await expect.poll(isPaused, opener).toBe(paused);
+    await expect(page.locator(layer)).toBeHidden();
+  }
+  await expect(page.locator('#fx-panel')).not.toHaveClass(/peek/);
+
+  const toggle = page.locator('#t-lyricVerticalFloat');
+  await page.evaluate(() => {
+    toggleFxPanel(true);
+    fxConsoleFocusEntry(fxConsoleEntryForElement(document.getElementById('t-lyricVerticalFloat'))!);
+  });
+  const before = (await toggle.getAttribute('aria-checked'))!;
+  await toggle.click();
+  await expect(toggle).not.toHaveAttribute('aria-checked', before);
+  await page.keyboard.press('Space');
+  await expect.poll(isPaused).toBe(!paused);
+  await expect(toggle).not.toHaveAttribute('aria-checked', before);
 });
 
 test('Tab comes to search before the home screen, and a press of the mouse leaves no ring behind', async ({ page }) => {

@@ -104,6 +104,7 @@ function handleTvRemoteKey(e: KeyboardEvent): void {
 function pressByTvRemote(e: KeyboardEvent, focused: Element | null): boolean {
   if (!(focused instanceof HTMLElement) || focused === document.body || isTypingTarget(focused)) return false;
   if (focused.closest('[role="slider"], #canvas-container') || (e.key === ' ' && !focusFromKeyboard)) return false;
+  markFocusLeader(true); // Enter also presses what the mouse has reached
   if (!e.repeat) focused.click();
   return true;
 }
@@ -117,13 +118,23 @@ function focusFirstTvCandidate(): void {
   document.documentElement.classList.add('vorlane-tv-focus-waiting');
   first.focus({ preventScroll: true });
   focusFromKeyboard = false;
-  const startByKey = ({ key }: KeyboardEvent) => {
+  const wait = new AbortController();
+  const start = (event: KeyboardEvent | PointerEvent) => {
+    if (isOnSplash(event.target)) return;
+    wait.abort();
     document.documentElement.classList.remove('vorlane-tv-focus-waiting');
+    const key = event instanceof KeyboardEvent ? event.key : '';
     if (key === 'Tab' && [first, document.body].includes(document.activeElement as HTMLElement)) startTabbingAtTop();
-    // Other keys mean the whole page.
+    // The mouse and all other keys mean the whole page.
     if (document.activeElement === first && !/^(Arrow|Enter|Tab)/.test(key)) first.blur();
   };
-  window.addEventListener('keydown', startByKey, { once: true, capture: true });
+  for (const type of ['keydown', 'pointerdown'] as const) {
+    window.addEventListener(type, start, { capture: true, signal: wait.signal });
+  }
+}
+
+function isOnSplash(target: EventTarget | null): boolean {
+  return !!(target as Element).closest?.('#splash');
 }
 
 /** The key that is being pressed goes to the page's first control. */
@@ -137,7 +148,7 @@ function installVorlaneTvRemoteFocus(): void {
   document.documentElement.classList.add('vorlane-tv-focus-ready');
   window.addEventListener('keydown', handleTvRemoteKey, true);
   const followMouse = ({ target }: MouseEvent) => {
-    if (!(target as Element).closest?.('#splash')) focusLeader = 'mouse';
+    if (!isOnSplash(target)) focusLeader = 'mouse';
   };
   window.addEventListener('mouseup', followMouse, true);
   setTimeout(focusFirstTvCandidate, 1400);

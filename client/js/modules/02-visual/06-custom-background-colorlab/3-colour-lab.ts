@@ -82,6 +82,7 @@ function openColorLabForPicker(picker?: HTMLInputElement | null): void {
   const presets = document.getElementById('color-lab-presets');
   if (presets) presets.innerHTML = COLOR_LAB_PRESETS.map(colorLabPresetHtml).join('');
   pop.classList.add('show');
+  noteModalOpener(pop);
   placeFxFloatingPanel(pop, colorLabAnchor(picker));
 }
 
@@ -95,14 +96,13 @@ function colorLabAnchor(picker: HTMLInputElement): Element {
 
 function closeColorLab(): void {
   const pop = document.getElementById('color-lab-pop');
-  const { picker, h, s, v } = colorLabState;
+  const { h, s, v } = colorLabState;
   // Edits are applied as they're made; only a colour that is still being typed isn't.
   const typed = colorLabHexInput()?.value.trim() ?? '';
   const isTyped = /^#([0-9a-f]{3}){1,2}$/i.test(typed) && normalizeHexColor(typed) !== hsvToHex(h, s, v);
   if (isTyped) commitColorLabValue(true);
   Object.assign(colorLabState, { picker: null, id: '', dragging: false });
-  // The keyboard goes on where it came from.
-  if (pop?.contains(document.activeElement)) picker?.focus({ preventScroll: true });
+  if (pop?.contains(document.activeElement)) returnModalFocus(pop);
   pop?.classList.remove('show');
 }
 

@@ -36,6 +36,7 @@ interface HomePlatformRecommendationState {
   /** The tab's service. */
   source: ServiceKey;
   previousFocus: HTMLElement | null;
+  openedByKeyboard: boolean;
   neteaseLoading: boolean;
   /** Of the services that recommend songs by themselves. */
   feeds: Partial<Record<ServiceKey, RecommendationFeedState>>;
@@ -63,6 +64,7 @@ var homePlatformRecommendationState: HomePlatformRecommendationState = {
   open: false,
   source: 'netease',
   previousFocus: null,
+  openedByKeyboard: false,
   neteaseLoading: false,
   feeds: {
     qishui: emptyRecommendationFeed(),
@@ -121,6 +123,7 @@ function openHomePlatformRecommendations(preferredSource?: ServiceKey): void {
   if (!mask) return;
   const state = homePlatformRecommendationState;
   state.previousFocus = document.activeElement as HTMLElement | null;
+  state.openedByKeyboard = focusFromKeyboard;
   state.open = true;
   mask.classList.add('show');
   mask.setAttribute('aria-hidden', 'false');
@@ -151,9 +154,9 @@ function closeHomePlatformRecommendations(): void {
   mask.setAttribute('aria-hidden', 'true');
   const state = homePlatformRecommendationState;
   state.open = false;
-  const { previousFocus } = state;
+  const { previousFocus, openedByKeyboard } = state;
   state.previousFocus = null;
-  if (previousFocus?.focus) setTimeout(() => previousFocus.focus(), 0);
+  if (previousFocus?.focus) setTimeout(() => giveFocus(previousFocus, openedByKeyboard), 0);
 }
 
 // ---- Loading ----

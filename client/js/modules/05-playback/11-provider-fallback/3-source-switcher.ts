@@ -174,12 +174,9 @@ function followControlSourceKey(event: KeyboardEvent): void {
   options[(next + options.length) % options.length]?.focus();
 }
 
-/** Whoever came by keyboard is back at the tag. */
 function closeControlSourceSwitcher(): void {
   const switcher = document.getElementById('control-source-switcher');
-  const { anchor } = controlSourceSwitcherState;
-  if (switcher?.contains(document.activeElement) && anchor instanceof HTMLElement)
-    anchor.focus({ preventScroll: true });
+  if (switcher?.contains(document.activeElement)) returnModalFocus(switcher);
   Object.assign(controlSourceSwitcherState, { open: false, loading: false, anchor: null });
   switcher?.classList.remove('show', 'loading');
 }
@@ -200,6 +197,7 @@ function toggleControlSourceSwitcher(event: Event): void {
   renderControlSourceSwitcher({});
   const switcher = ensureControlSourceSwitcher();
   switcher.classList.add('show');
+  noteModalOpener(switcher);
   switcher.focus({ preventScroll: true });
   loadControlSourceMatches(song, requestId);
 }

@@ -107,7 +107,8 @@ function bindFxPanelKeys(): void {
     const target = event.target as HTMLElement;
     // The shortcuts leave sliders and colours their keys.
     if (event.key === 'Escape' && target.matches('[type="range"], [type="color"]')) toggleFxPanel(false);
-    if ((event.key !== 'Enter' && event.key !== ' ') || !target.matches('.fx-toggle')) return;
+    const presses = event.key === 'Enter' || (event.key === ' ' && focusFromKeyboard);
+    if (!presses || !target.matches('.fx-toggle')) return;
     event.preventDefault();
     event.stopPropagation();
     if (!event.repeat) target.click();

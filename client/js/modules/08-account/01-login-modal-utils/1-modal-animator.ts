@@ -2,8 +2,8 @@
 // An open dialog has the keyboard: it takes the focus, Tab stays inside, Escape leaves first a field, then the dialog, and
 // closing gives the focus back.
 
-/** What had the focus before the dialog took it. */
-var modalOpeners = new WeakMap<HTMLElement, HTMLElement>();
+/** What had the focus before the dialog took it, and whether the keyboard led then. */
+var modalOpeners = new WeakMap<HTMLElement, { opener: HTMLElement; byKeyboard: boolean }>();
 /** Dialogs that only fade out still: whatever lies behind them has its turn already. */
 var closingModals = new WeakSet<HTMLElement>();
 
@@ -78,18 +78,24 @@ function closeAnimatedModal(mask?: HTMLElement | null, afterClose?: () => void) 
 
 // ---- The focus ----
 
+/** Notes where the focus goes back to once this layer closes. */
+function noteModalOpener(layer: HTMLElement): void {
+  const opener = document.activeElement;
+  if (opener instanceof HTMLElement && opener !== document.body && !layer.contains(opener)) {
+    modalOpeners.set(layer, { opener, byKeyboard: focusFromKeyboard });
+  }
+}
+
 /** Gives the focus to the dialog's card as soon as that can be seen, unless a field inside has it by then. */
 function focusModal(mask: HTMLElement): void {
   const panel = mask.querySelector<HTMLElement>('.modal') ?? mask;
-  const opener = document.activeElement;
-  if (opener instanceof HTMLElement && opener !== document.body && !mask.contains(opener)) {
-    modalOpeners.set(mask, opener);
-  }
+  const byKeyboard = focusFromKeyboard;
+  noteModalOpener(mask);
   panel.tabIndex = -1;
   let framesLeft = 12;
   const take = () => {
     if (!mask.classList.contains('show') || mask.contains(document.activeElement)) return;
-    panel.focus({ preventScroll: true });
+    giveFocus(panel, byKeyboard);
     if (document.activeElement !== panel && framesLeft--) requestAnimationFrame(take);
   };
   take();
@@ -97,11 +103,11 @@ function focusModal(mask: HTMLElement): void {
 
 /** Back to whatever opened the dialog, unless the focus has gone elsewhere already. */
 function returnModalFocus(mask: HTMLElement): void {
-  const opener = modalOpeners.get(mask);
+  const from = modalOpeners.get(mask);
   modalOpeners.delete(mask);
   const { activeElement } = document;
   if (activeElement !== document.body && !mask.contains(activeElement)) return;
-  if (opener?.checkVisibility({ visibilityProperty: true })) opener.focus({ preventScroll: true });
+  if (from?.opener.checkVisibility({ visibilityProperty: true })) giveFocus(from.opener, from.byKeyboard);
   else if (activeElement instanceof HTMLElement) activeElement.blur();
 }
 

@@ -105,6 +105,12 @@ function markFocusLeader(keyboard: boolean): void {
   document.documentElement.classList.toggle('focus-by-mouse', !keyboard);
 }
 
+/** For scripts: whatever comes by a press of the mouse leaves Space with playback. Sets `focusFromKeyboard`. */
+function giveFocus(element: HTMLElement, byKeyboard: boolean): void {
+  element.focus({ preventScroll: true });
+  if (!byKeyboard) markFocusLeader(false);
+}
+
 /** A slider that the mouse has moved would keep Space and the arrows from playback. */
 function leaveSliderAfterMouse(): void {
   const slider = document.activeElement;
