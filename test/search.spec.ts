@@ -176,6 +176,18 @@ test('an answer shows only for what the box still asks', async ({ page }) => {
   expect(await page.evaluate(() => playlist)).toEqual([]);
 });
 
+test('the arrows go on from a clicked field into the list, and leave the volume alone', async ({ page }) => {
+  await openSearch(page, { netease: () => ({ songs: songs('netease', 0, 3) }) });
+  await page.mouse.move(400, 10);
+  await box(page).click();
+  await page.keyboard.type('Tide');
+  await expect(page.locator('.search-play')).toHaveCount(3);
+  await expect(page.locator('.search-play').first()).toHaveCSS('visibility', 'visible'); // it slides in
+  for (const key of ['ArrowDown', 'ArrowDown']) await page.keyboard.press(key);
+  await expect(page.locator('.search-result').nth(1).locator(':focus')).toHaveCount(1);
+  expect(await page.evaluate(() => targetVolume)).toBe(1);
+});
+
 test('without tabs, the next search asks all services again', async ({ page }) => {
   const asked = await openSearch(page, {});
   await page.locator('#user-btn').click();

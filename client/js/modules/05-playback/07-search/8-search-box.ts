@@ -205,6 +205,7 @@ function followSearchKey(event: KeyboardEvent): void {
     else doSearch($input.value);
   } else if (event.key === 'ArrowDown' && $results.classList.contains('show')) {
     event.preventDefault();
+    focusLeader = 'remote'; // the next arrow goes on in the list, even if the field was clicked
     $results.querySelector<HTMLElement>('button, [role="button"]')?.focus();
   } else if (event.key === 'Escape') {
     $input.blur();
