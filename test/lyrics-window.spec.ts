@@ -249,6 +249,18 @@ test('the pointer drags and closes the unlocked window, and only reads a hint on
   expect(await calls()).toEqual([]);
 });
 
+test('a reload brings the lyrics window back', async ({ page }) => {
+  await openPlayer(page, { query: '?host=desktop', storage: { 'vorlane-diy-player-mode-v1': '1' } });
+  await page.evaluate(() => toggleFxPanel(true));
+  await page.locator('#fx-console-tab-lyrics').click();
+  await page.locator('#fx-console-lyrics-desktop-head').click();
+  await page.locator('#t-desktopLyrics').click();
+  const line = page.frameLocator('iframe[title="桌面歌词"]').locator('#line');
+  await expect(line).not.toBeEmpty();
+  await page.reload();
+  await expect(line).not.toBeEmpty();
+});
+
 test('the player feeds the lyrics window, and what is large only when it changes', async ({ page }) => {
   await openPlayer(page, { query: '?host=desktop', still: true });
   await page.evaluate(() => {

@@ -53,7 +53,8 @@ shadow.innerHTML = `<style>
   iframe { position: absolute; border: 0; background: none; color-scheme: normal; pointer-events: none; }
 </style>`;
 document.documentElement.style.background = 'linear-gradient(160deg, #1d3148, #4a5672 55%, #8f7280) fixed';
-addEventListener('DOMContentLoaded', () => document.documentElement.append(layer));
+// At once: a frame has a window only in the page, and the player opens its lyrics while the page still loads.
+document.documentElement.append(layer);
 
 export function draw<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
