@@ -109,6 +109,7 @@ for (const [name, query] of Object.entries({ browser: '', 'desktop host': '?host
     await page.clock.install();
     await openPlayer(page, { query, account: true });
     await page.evaluate(async () => {
+      if (window.desktopWindow) window.desktopWindow.close = async () => {}; // it would leave the page
       const reply = await (await fetch('/api/search?keywords=海')).json();
       replaceQueue(reply.songs);
       await playQueueAt(0);

@@ -54,6 +54,16 @@ test('window states are sent whole, also on the way back from the taskbar', asyn
   ]);
 });
 
+test('a player that has exited is gone until it’s opened again', async ({ page }) => {
+  const desktop = await openHost(page);
+  await desktop.evaluate(desktop => void desktop.close('exit'));
+  const reopen = page.getByRole('button', { name: '重新打开' });
+  await expect(reopen).toBeVisible();
+  await expect(page.locator('#bottom-bar')).toHaveCount(0);
+  await reopen.click();
+  await expect(page.locator('#bottom-bar')).toHaveCount(1);
+});
+
 test('the phone shell says that it is Android', async ({ page }) => {
   await page.goto('/app/?host=android');
   const platform = await page.evaluate(() =>

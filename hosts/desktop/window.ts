@@ -50,6 +50,16 @@ function restore() {
   tellVisibility();
 }
 
+// A player that has exited neither sounds nor draws: its page ends here, ahead of everything else.
+const exitedKey = 'desktop-host:exited';
+if (sessionStorage.getItem(exitedKey)) {
+  showDesktop('沃澜声已退出 · 重新打开', () => {
+    sessionStorage.removeItem(exitedKey);
+    location.reload();
+  });
+  document.write('<plaintext hidden>'); // what follows is only text
+}
+
 document.addEventListener('visibilitychange', () => changeWindow({ isVisible: !tabIsHidden() && !inTray }));
 document.addEventListener('fullscreenchange', () =>
   changeWindow({ isHtmlFullScreen: Boolean(document.fullscreenElement) }),
@@ -67,11 +77,12 @@ export const windowControl = {
   },
   async close(behavior: 'tray' | 'exit' = recall('close-behavior', 'tray')) {
     if (behavior === 'exit') {
-      showDesktop('沃澜声已退出 · 重新打开', () => location.reload());
-    } else {
-      inTray = true;
-      showDesktop('托盘：沃澜声', restore);
+      sessionStorage.setItem(exitedKey, '1');
+      location.reload();
+      return;
     }
+    inTray = true;
+    showDesktop('托盘：沃澜声', restore);
     changeWindow({ isVisible: false, isFocused: false });
     tellVisibility();
   },
