@@ -11,6 +11,14 @@ function pulseObjectValue<Key extends string>(
     setTimeout(() => (target[key] = 0), duration * 1000);
     return;
   }
-  gsap.killTweensOf(target, key);
+  stopValueTween(target, key);
   gsap.to(target, { [key]: 0, duration, ease: 'power3.out' });
+}
+
+/** Ends the tweens that move a value. `gsap.killTweensOf` with a key leaves one that hasn't begun yet in its timeline,
+    where it tries to begin with every frame, for good. */
+function stopValueTween(target: object, key: string): void {
+  for (const tween of gsap.getTweensOf(target)) {
+    if (key in tween.vars) tween.kill();
+  }
 }

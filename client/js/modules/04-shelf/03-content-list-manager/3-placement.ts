@@ -85,7 +85,8 @@ function tweenShelfListValue(group: THREE.Group, key: 'detailIntro' | 'rowSettle
     values[key] = 0;
     return;
   }
-  gsap.killTweensOf(values, key === 'detailIntro' ? undefined : key);
+  if (key === 'detailIntro') gsap.killTweensOf(values);
+  else stopValueTween(values, key);
   values[key] = 1;
   gsap.to(values, { [key]: 0, duration, ease });
 }

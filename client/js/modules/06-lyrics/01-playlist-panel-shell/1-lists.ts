@@ -149,7 +149,7 @@ function smoothScrollTo(scroller: EasedScroller, to: number, duration: number): 
     return;
   }
   scroller.__syncSmoothWheelTarget?.(target);
-  gsap.killTweensOf(scroller, 'scrollTop');
+  stopValueTween(scroller, 'scrollTop');
   scroller.scrollTop = clampRange(scroller.scrollTop, target - SCROLL_APPROACH_PX, target + SCROLL_APPROACH_PX);
   gsap.to(scroller, { scrollTop: target, duration, ease: 'power2.out' });
 }
@@ -183,7 +183,7 @@ function bindSmoothWheelScroll(scroller?: EasedScroller | null): void {
     }
     event.preventDefault();
     target = to;
-    gsap.killTweensOf(scroller, 'scrollTop');
+    stopValueTween(scroller, 'scrollTop');
     tween = gsap.to(scroller, {
       scrollTop: to,
       duration: 0.24,
@@ -197,7 +197,7 @@ function bindSmoothWheelScroll(scroller?: EasedScroller | null): void {
   scroller.addEventListener('wheel', onWheel, { passive: false });
   // A finger on the list, or the pointer on its scrollbar, takes over.
   const stopScroll = () => {
-    if (typeof gsap !== 'undefined') gsap.killTweensOf(scroller, 'scrollTop');
+    if (typeof gsap !== 'undefined') stopValueTween(scroller, 'scrollTop');
     scroller.__syncSmoothWheelTarget!(NaN);
   };
   scroller.addEventListener('pointerdown', stopScroll, { passive: true });
