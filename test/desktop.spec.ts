@@ -226,15 +226,13 @@ test('the window follows its host: title bar, partial reports, and the lyrics wi
       scheduleMainRendererViewportRefresh: note('refresh'),
       clearPlayerControlFocusState: note('focus'),
     });
-    const { close, minimize } = window.desktopWindow!;
+    const { minimize } = window.desktopWindow!;
     window.desktopWindow!.minimize = async () => {
       log.push(['minimize']);
       return minimize!();
     };
-    window.desktopWindow!.close = async behavior => {
-      log.push(['close', behavior]);
-      return close!(behavior);
-    };
+    // The real one would leave the page.
+    window.desktopWindow!.close = async behavior => void log.push(['close', behavior]);
   });
   const log = () => page.evaluate(() => (window as any).log.splice(0));
   const body = page.locator('body');
