@@ -107,15 +107,17 @@ function animateListItems(container: Element | null, selector: string, opts: Lis
   );
 }
 
-/** In the next frame: the rows come in, and the scroller goes to the active one. */
+/** In the next frame: the rows come in, and the scroller goes to the active one. Until then others may have drawn only
+    the rows on view: `draw` brings the active one back. */
 function animateVisiblePanelList(
   listEl: Element | null,
   selector: string,
   scroller?: HTMLElement | null,
   activeSelector = '',
-  opts: { scrollActive?: boolean } = {},
+  opts: { scrollActive?: boolean; draw?: () => void } = {},
 ): void {
   requestAnimationFrame(() => {
+    opts.draw?.();
     const active = activeSelector && opts.scrollActive !== false ? listEl?.querySelector(activeSelector) : null;
     smoothScrollToItem(scroller, active, { duration: 0.32 });
     animateListItems(listEl, selector, { x: -8, y: 6, stagger: 0.01, duration: 0.2, limit: 16 });

@@ -125,11 +125,9 @@ function animatePlaylistPanelCurrentTab(panel = playlistPanelElement(), opts: { 
     playlists: ['pl-list', '.pl-card'],
     podcasts: ['podcast-list', '.pl-card'],
   }[queueViewTab];
-  if (active && playQueue.length && opts.scrollActive !== false) {
-    // In the frame that scrolls there: until then, whoever draws the queue draws the rows on view.
-    requestAnimationFrame(() => renderQueuePanel({ scrollCurrent: true }));
-  }
-  animateVisiblePanelList(document.getElementById(id), items, panel, active, opts);
+  const scrolls = active && playQueue.length && opts.scrollActive !== false;
+  const draw = scrolls ? () => renderQueuePanel({ scrollCurrent: true }) : undefined;
+  animateVisiblePanelList(document.getElementById(id), items, panel, active, { ...opts, draw });
 }
 
 function openPlaylistPanelTab(tab: unknown, preserve?: boolean): void {

@@ -34,11 +34,16 @@ function renderMiniQueuePanel(opts: { animate?: boolean; scrollCurrent?: boolean
     list.innerHTML = '<div class="mini-queue-empty">队列为空，先搜索或打开歌单</div>';
     return;
   }
-  const forceIndex = opts.scrollCurrent ? currentIdx : -1;
-  const rows = queuePanelVirtualWindow(list, list, playQueue.length, true, forceIndex);
-  setListRows(list, [...queueWindowRows(rows, miniQueueRowHtml), queueHydrationFooterHtml(true)]);
+  const draw = () => {
+    const forceIndex = opts.scrollCurrent ? currentIdx : -1;
+    const rows = queuePanelVirtualWindow(list, list, playQueue.length, true, forceIndex);
+    setListRows(list, [...queueWindowRows(rows, miniQueueRowHtml), queueHydrationFooterHtml(true)]);
+  };
+  draw();
   if (!opts.animate && !opts.scrollCurrent) return;
   requestAnimationFrame(() => {
+    if (!playQueue.length) return;
+    draw(); // others may have drawn only the rows on view
     smoothScrollToItem(list, list.querySelector('.mini-queue-item.now'));
     animateListItems(list, '.mini-queue-item', { x: 0, y: 6, stagger: 0.01, duration: 0.2, limit: 16 });
   });

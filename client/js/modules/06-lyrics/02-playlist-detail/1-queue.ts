@@ -24,7 +24,10 @@ function renderQueuePanel(opts: QueuePanelRenderOptions = {}): void {
   const forceIndex = opts.scrollCurrent ? currentIdx : -1;
   const rows = queuePanelVirtualWindow(list, panel, playQueue.length, false, forceIndex);
   setListRows(list, [...queueWindowRows(rows, queueRowHtml), queueHydrationFooterHtml(false)]);
-  if (opts.animate) animateVisiblePanelList(list, '.queue-item', panel, '.queue-item.now');
+  if (opts.animate) {
+    const draw = opts.scrollCurrent ? () => renderQueuePanel({ scrollCurrent: true }) : undefined;
+    animateVisiblePanelList(list, '.queue-item', panel, '.queue-item.now', { draw });
+  }
   renderMiniQueuePanel({ scrollCurrent: opts.scrollCurrent !== false && miniQueueOpen });
   // Where nobody scrolls there, the rows on view must come back.
   if (opts.scrollCurrent) scheduleQueuePanelVirtualRender();
