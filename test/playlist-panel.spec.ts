@@ -1,6 +1,6 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import { atRest, openPlayer } from './player';
-import { song } from './streams';
+import { serveStreams, song } from './streams';
 
 // High enough for a few rows below the panel's head.
 test.use({ viewport: { width: 800, height: 760 } });
@@ -53,6 +53,35 @@ const order = (page: Page, count = 5) =>
         .join(' '),
     count,
   );
+
+test('a list that changes under the keyboard keeps its focus', async ({ page }) => {
+  await openPanel(page, 'playlists', [], [{ id: 7, provider: 'netease', name: '夜航', trackCount: 3 }]);
+  await serveStreams(page);
+  await page.route('**/api/playlist/tracks*', route => route.fulfill(json({ tracks: songs(3), total: 3 })));
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+    await page.clock.runFor(1000);
+  };
+  await page.locator('#pl-pane .queue-toolbar button').focus();
+  await press('ArrowDown', 'Enter');
+  await expect(page.locator('.pl-card.expanded')).toBeFocused();
+  await expect(page.locator('.pl-detail-row')).toHaveCount(3);
+  await expect(page.locator('.pl-card.expanded')).toBeFocused();
+
+  // Playing it leads to the queue.
+  await press('ArrowDown', 'ArrowDown', 'Enter');
+  await expect(page.locator('#tab-queue')).toBeFocused();
+  const row = page.locator('#queue-list .queue-item').nth(1);
+  await row.focus();
+  await press('Enter');
+  await expect(row).toHaveClass(/now/);
+  await expect(row).toBeFocused();
+  const remove = row.getByRole('button', { name: '移除' });
+  await remove.focus();
+  await press('Enter');
+  await expect(page.locator('#queue-list .queue-item')).toHaveCount(2);
+  await expect(remove).toBeFocused();
+});
 
 test('the window holds the rows on view, whatever the list is and however it scrolls', async ({ page }) => {
   await openPlayer(page);
@@ -125,6 +154,7 @@ test('the queue tab comes up at the current song, however far down it is', async
 
 test('a song played from far down a playlist is on view in the queue that takes its place', async ({ page }) => {
   await openPanel(page, 'playlists', [], [{ id: 'long', name: 'Long', trackCount: 400 }]);
+  await serveStreams(page);
   await page.clock.resume();
   await page.route('**/playlist/tracks?*', route => route.fulfill(json({ tracks: songs(400), total: 400 })));
   await page.locator('.pl-card').click();

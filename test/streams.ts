@@ -6,13 +6,8 @@ export const tone = toneFile(20);
 
 export const song = (id: string, more = {}): Song => ({ id, name: `Song ${id}`, artist: 'Ada', ...more });
 
-// Opens the player with a queue. A song whose id begins with "none" has no stream, one with "dead" a stream that fails.
-export async function openQueue(
-  page: Page,
-  queue: Song[],
-  storage: Record<string, string> = {},
-  options: PlayerOptions = {},
-) {
+// A song whose id begins with "none" has no stream, one with "dead" a stream that fails.
+export async function serveStreams(page: Page) {
   const json = (body: unknown) => ({ contentType: 'application/json', body: JSON.stringify(body) });
   await page.route('**/api/**', route => route.fulfill(json({})));
   await page.route('**/song/url?*', route => {
@@ -25,6 +20,16 @@ export async function openQueue(
     if (route.request().url().includes('dead')) return route.fulfill({ status: 404 });
     return fulfillSound(route, tone);
   });
+}
+
+// Opens the player with a queue.
+export async function openQueue(
+  page: Page,
+  queue: Song[],
+  storage: Record<string, string> = {},
+  options: PlayerOptions = {},
+) {
+  await serveStreams(page);
   await openPlayer(page, { ...options, storage });
   await page.evaluate(queue => {
     playQueue = JSON.parse(queue);

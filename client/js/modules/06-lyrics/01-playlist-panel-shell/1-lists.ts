@@ -30,6 +30,7 @@ const listRowMarkup = new WeakMap<Node, string>();
  * loaded cover and the focus: a step of scrolling makes only the rows that come into view.
  */
 function setListRows(list: Element, rows: string[]): void {
+  const focused = keyboardFocusIn(list);
   const wanted = new Set(rows);
   const kept = new Map<string, Node>();
   for (const node of [...list.childNodes]) {
@@ -44,6 +45,29 @@ function setListRows(list: Element, rows: string[]): void {
     if (row === at) at = at.nextSibling;
     else list.insertBefore(row, at);
   }
+  returnListFocus(list, focused);
+}
+
+/** What the keyboard has focused in a list, for `returnListFocus` once the list has changed. */
+function keyboardFocusIn(list: Element): HTMLElement | null {
+  return list.querySelector(':focus-visible');
+}
+
+/** A focus that went with its row comes to the same place of the row that says the same in its data attributes. */
+function returnListFocus(list: Element, focused: HTMLElement | null): void {
+  if (!focused || focused === document.activeElement) return;
+  if (focused.isConnected) {
+    focused.focus({ preventScroll: true });
+    return;
+  }
+  let old = focused;
+  while (old.parentElement) old = old.parentElement;
+  const data = JSON.stringify(old.dataset);
+  const row = ([...list.children] as HTMLElement[]).find(({ dataset }) => JSON.stringify(dataset) === data);
+  const place = [...old.querySelectorAll<HTMLElement>('button')].indexOf(focused);
+  // A row shows its buttons only while it has the focus.
+  row?.focus({ preventScroll: true });
+  row?.querySelectorAll('button')[place]?.focus({ preventScroll: true });
 }
 
 function listRowElement(markup: string): Element {

@@ -107,9 +107,14 @@ function switchPlaylistTab(tab: unknown, opts: PlaylistTabOptions = {}): void {
     ['playlists', 'tab-pl', 'pl-pane'],
     ['podcasts', 'tab-podcast', 'podcast-pane'],
   ];
+  const focused = document.querySelector('#playlist-panel :focus-visible');
   for (const [name, button, pane] of tabs) {
     document.getElementById(button)?.classList.toggle('active', name === queueViewTab);
     document.getElementById(pane)?.toggleAttribute('hidden', name !== queueViewTab);
+  }
+  // Who plays a playlist with the keyboard comes along to the queue.
+  if (focused?.checkVisibility() === false) {
+    document.querySelector<HTMLElement>('.playlist-tabs .active')?.focus({ preventScroll: true });
   }
   if (queueViewTab !== 'queue' && opts.refresh !== false) refreshUserPlaylists(false);
 

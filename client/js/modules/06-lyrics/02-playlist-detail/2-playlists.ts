@@ -139,11 +139,13 @@ function renderUserPlaylistsList(opts: { animate?: boolean; preserveScroll?: boo
     }
   }
   rows.push(virtualSpacerHtml('playlist-virtual-spacer', totalHeight - offsets[end]), playlistCatalogFooterHtml());
+  const focused = keyboardFocusIn(list);
   const oldSongs = list.querySelector('.pl-detail-list');
   setListRows(list, rows);
   const songs = list.querySelector('.pl-detail-list');
   if (songs && oldSongs && songs !== oldSongs) songs.append(...oldSongs.childNodes);
   if (songs) setListRows(songs, songRows);
+  returnListFocus(list, focused);
 
   // Even an equal value would stop a smooth scroll.
   if (opts.preserveScroll && panel && panel.scrollTop !== scrollTop) panel.scrollTop = scrollTop;
