@@ -7,8 +7,8 @@ export default defineConfig({
   testDir: 'test',
   globalSetup: './test/backend-setup.ts',
   fullyParallel: true,
-  // A page that opens keeps more than one core busy.
-  workers: '75%',
+  // A page keeps nearly two cores busy: more of them at once only make each other late.
+  workers: '50%',
   // A busy machine takes its time, to open the page and to show what a test waits for.
   timeout: 180_000,
   expect: { timeout: 30_000 },
