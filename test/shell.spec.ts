@@ -4,10 +4,10 @@ import { openPlayer } from './player';
 const bodyHas = (page: Page, name: string) => page.evaluate(name => document.body.classList.contains(name), name);
 
 // Nothing moves on until the test lets time pass.
-async function openSplash(page: Page) {
+async function openSplash(page: Page, storage = {}) {
   await page.clock.install({ time: 0 });
   await page.clock.pauseAt(1000);
-  await openPlayer(page, { at: 'splash' });
+  await openPlayer(page, { storage, at: 'splash' });
 }
 
 test('the splash gets ready, leaves by itself and hands over to the home screen', async ({ page }) => {
@@ -56,6 +56,19 @@ test('no key reaches what lies behind the splash', async ({ page }) => {
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await state()).toEqual([isDiy, hasLyrics, 'splash', expect.stringContaining('splash-revealing')]);
+});
+
+test('Enter that comes just after the splash has left opens nothing', async ({ page }) => {
+  await openSplash(page, { 'vorlane-diy-player-mode-v1': '1' });
+  await page.clock.runFor(3000);
+  await expect(page.locator('#splash')).toBeHidden();
+  await expect(page.locator('#fx-fab')).toBeFocused();
+  await page.keyboard.press('Enter');
+  await page.clock.runFor(500);
+  await expect(page.locator('#fx-panel')).not.toHaveClass(/peek/);
+  await page.keyboard.press('Enter');
+  await page.clock.runFor(500);
+  await expect(page.locator('#fx-panel')).toHaveClass(/peek/);
 });
 
 test('the fast start opens its gate without an animation frame', async ({ page }) => {

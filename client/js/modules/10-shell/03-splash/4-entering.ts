@@ -4,11 +4,14 @@
 const SPLASH_READY_MS = 800;
 const SPLASH_AUTO_ENTER_MS = 2200;
 const SPLASH_EXIT_MS = 620; // as long as the style sheet's exit
+const SPLASH_LATE_ENTER_MS = 1000;
 
 var splashDisabledForAndroid = document.documentElement.classList.contains('vorlane-android-preload');
 var reduceSplashMotion = splashDisabledForAndroid;
 var splashTimer = 0;
 var splashReadyToEnter = false;
+/** Until then Enter was meant for the splash, which has just left by itself. */
+var splashLateEnterEnd = 0;
 
 /** The Android shell starts without a splash. */
 function isVorlaneAndroidStartup(): boolean {
@@ -113,10 +116,13 @@ function enterPlayer() {
 
 /** Every key is the splash's while it's there: nobody sees what it would do behind it. */
 function keepSplashKeys(event: KeyboardEvent) {
-  if (!isSplashActive()) return;
+  const isLateEnter = event.key === 'Enter' && performance.now() < splashLateEnterEnd;
+  splashLateEnterEnd = 0;
+  if (!isSplashActive() && !isLateEnter) return;
   event.stopImmediatePropagation();
   const enters = event.key === 'Enter' || event.code === 'Space';
   if (enters || event.key === 'Tab') event.preventDefault();
+  if (isLateEnter) return;
   if (event.key === 'Tab') document.getElementById('splash')?.focus();
   if (enters) enterPlayer();
   else playVorlaneIntroSound(); // the browser may have waited for a key
@@ -143,7 +149,9 @@ function startSplash() {
   playVorlaneIntroSound();
   splashTimer = window.setTimeout(markSplashReadyToEnter, SPLASH_READY_MS);
   setTimeout(() => {
-    if (isSplashActive()) enterPlayer();
+    if (!isSplashActive()) return;
+    enterPlayer();
+    splashLateEnterEnd = performance.now() + SPLASH_EXIT_MS + SPLASH_LATE_ENTER_MS;
   }, SPLASH_AUTO_ENTER_MS);
 }
 
