@@ -69,6 +69,11 @@ test('a paused track stays paused, and a cancelled drag stays where it was', asy
   await page.evaluate(() => void $progressBar.dispatchEvent(new PointerEvent('pointercancel')));
   await page.mouse.up();
   expect(await state(page)).toMatchObject({ paused: true, position: 10, gain: 1, shown: '0:10 / 0:20' });
+
+  // Its place isn't the next song's, whose stream is yet to come.
+  await page.route('**/song/url?*', () => {});
+  await page.locator('#next-btn').click();
+  await expect.poll(() => state(page)).toMatchObject({ name: 'Song 2', shown: '0:00 / 0:00' });
 });
 
 test('dragged to its end, a playing track gives way to the next, and a paused one stays', async ({ page }) => {

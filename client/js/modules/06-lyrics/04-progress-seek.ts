@@ -96,13 +96,19 @@ function longMixDurationFromSong(song?: Song | null): number {
   return playbackDurationFromSong(song, 10000);
 }
 
+/** The current element holds the previous track until the next one's stream is known. */
+function audioHoldsPreviousTrack(): boolean {
+  const token = audio?.__vorlaneTrackSwitchToken;
+  return token != null && token !== trackSwitchToken;
+}
+
 function getPlaybackDurationSeconds(): number {
-  const duration = audio?.duration ?? 0;
+  const duration = audioHoldsPreviousTrack() ? 0 : (audio?.duration ?? 0);
   return duration > 0 && Number.isFinite(duration) ? duration : playbackDurationFromSong(currentCoverSong());
 }
 
 function getPlaybackCurrentSeconds(): number {
-  const position = audio?.currentTime ?? 0;
+  const position = audioHoldsPreviousTrack() ? newestStartSeconds : (audio?.currentTime ?? 0);
   return position > 0 && Number.isFinite(position) ? position : 0;
 }
 

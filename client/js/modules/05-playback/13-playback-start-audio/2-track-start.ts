@@ -83,6 +83,8 @@ interface TrackStart extends PlaybackInvocation {
 var untoldPlayFailure: (() => void) | null = null;
 // The song of the newest start, whose cover the scene shows. Callers may have moved `currentIdx` on already.
 var newestStartedSong: Song | null = null;
+/** Where the newest start begins. */
+var newestStartSeconds = 0;
 
 /** Starts a queue item. True only when its sound started, or that of what was started in its place. */
 async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<boolean | undefined> {
@@ -227,6 +229,7 @@ function showStartedTrack(start: TrackStart): void {
 
   start.restoredAt = restoredPositionForStart(start);
   start.resumeAt = opts.resumeAt ?? start.restoredAt;
+  newestStartSeconds = start.resumeAt;
   if (start.restoredAt > 0) requestStageLyricRestoreWarmup(start.restoredAt, start.token, 'startup-restore');
   activeRadioContext = opts.context ?? song.radioContext ?? null;
   safeRenderQueuePanel('play-queue-at-switch', { scrollCurrent: miniQueueOpen });
