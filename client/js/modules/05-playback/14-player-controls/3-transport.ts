@@ -27,7 +27,13 @@ async function togglePlay(): Promise<void> {
       }
       // After a queue edit, the element may still hold a song that isn't the current one.
       if (!playbackMediaMatchesCurrentQueueItem(audio)) {
-        await playQueueAt(currentIdx, { manual: true, suppressPlayFailureNotice: true });
+        // Or its start is still under way, maybe somewhere inside the song.
+        const resumeAt = newestStartedSong === playQueue[currentIdx] ? newestStartSeconds : 0;
+        await playQueueAt(currentIdx, {
+          manual: true,
+          suppressPlayFailureNotice: true,
+          ...(resumeAt && { resumeAt }),
+        });
         tellUntoldPlayFailure();
         return;
       }
