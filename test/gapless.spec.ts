@@ -1,5 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { openPlayer } from './player';
+import { openQueue, song } from './streams';
 import { serveTones, toneFile } from './tones';
 
 // Plays the first of two tracks of one album, with the second prepared, from so many seconds before its end.
@@ -117,6 +118,20 @@ test('a queue edit in the middle of the mix gives the playing track its volume b
       }),
     )
     .toEqual([0, 1, null, true, true]);
+});
+
+test('an album waits for a backend that is away at the end of a track', async ({ page }) => {
+  await openQueue(page, [song('1', { albumId: 7 }), song('2', { albumId: 7 }), song('3')]);
+  let isAway = true;
+  await page.route(/api\/(?!audio|song\/url\?id=1&)/, route => (isAway ? route.abort() : route.fallback()));
+  await page.evaluate(async () => {
+    setAlbumGaplessPlaybackContext(true, { albumKey: 'netease:7' });
+    await playQueueAt(0, { manual: true });
+    audio!.currentTime = audio!.duration - 0.2;
+  });
+  await expect(page.locator('.source-fallback-head b')).toHaveText('连接中断');
+  isAway = false;
+  await expect.poll(() => page.evaluate(() => playing && currentIdx)).toBe(1);
 });
 
 test('only neighbours from one album are joined, and an album that was switched off stays off', async ({ page }) => {
