@@ -323,6 +323,12 @@ test('leads new listeners to the sign-in, and tells of a newer version', async (
   await expect(modal(page)).not.toHaveClass(isOpen);
   await page.evaluate(() => trackSwitchToken--);
   await invite();
+  const search = page.locator('#search-input');
+  await search.fill('月光');
+  await page.clock.runFor(5000);
+  await expect(modal(page)).not.toHaveClass(isOpen);
+  await search.fill('');
+  await invite();
   await page.evaluate(() => openProviderLogin('qq')); // faster than the invitation
   await page.clock.runFor(5000);
   expect(await page.evaluate(() => loginProvider)).toBe('qq');

@@ -24,7 +24,8 @@ var loginGuideAnimating = false;
 function isLoginGuideWelcome(): boolean {
   const isSplashActive = document.body.classList.contains('splash-active');
   const isSigningIn = !!document.getElementById('login-modal')?.classList.contains('show');
-  const isBusy = immersiveMode || visualGuideActive || isSplashActive || isSigningIn;
+  const isSearching = !!(document.getElementById('search-input') as HTMLInputElement).value;
+  const isBusy = immersiveMode || visualGuideActive || isSplashActive || isSigningIn || isSearching;
   const isSongComing = soundingTrackToken !== trackSwitchToken;
   return !loginStatus.loggedIn && !playing && !isSongComing && !isBusy;
 }
