@@ -56,6 +56,17 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
   expect(started).toBe(96);
   await expect.poll(() => page.evaluate(() => playing)).toBe(true);
   await expect.poll(() => queueLength(page)).toBe(412);
+
+  // A song that is collected into the open playlist is there at once.
+  await page.evaluate(() => {
+    switchPlaylistTab('playlists');
+    togglePlaylistPanel(true);
+  });
+  await page.locator('.pl-card', { hasText: '还没开始的歌单' }).click();
+  await expect(page.locator('.pl-detail-notice')).toBeVisible();
+  await page.locator('#collect-btn').click();
+  await page.locator('[data-collect-pid]', { hasText: '还没开始的歌单' }).click();
+  await expect(page.locator('.pl-detail-row')).toHaveCount(1);
 });
 
 test('the catalogue loads page by page, and one failing service leaves the others', async ({ page }) => {

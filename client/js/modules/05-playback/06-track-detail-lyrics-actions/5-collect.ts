@@ -138,6 +138,7 @@ async function addCollectTargetToPlaylist(pid?: string | number) {
     showToast('已收藏到歌单');
     if (collectTargetSong === song) closeCollectModal(); // it may be open for another song by now
     void refreshUserPlaylists(true);
+    reloadPlaylistPanelDetail(provider, pid);
     setTimeout(async () => {
       if (await verifySongInPlaylist(pid, song)) return;
       console.warn(`${provider} collect submitted but verify did not find song yet:`, pid, id);

@@ -81,6 +81,15 @@ async function openPlaylistPanelDetail(provider: unknown, pid: unknown, title = 
   await loadMorePlaylistPanelDetailTracks('initial');
 }
 
+/** Reads the playlist's songs anew if it's open: they have changed. Those that are there stay until the new ones come. */
+function reloadPlaylistPanelDetail(provider: unknown, pid: unknown): void {
+  if (playlistPanelDetailState.key !== playlistPanelKey(provider, pid)) return;
+  cancelPlaylistPanelDetailRequest();
+  playlistPanelDetailState.token++;
+  playlistPanelDetailState.loadingMore = false;
+  loadMorePlaylistPanelDetailTracks('initial');
+}
+
 function closePlaylistPanelDetail(): void {
   cancelPlaylistPanelDetailRequest();
   Object.assign(playlistPanelDetailState, { key: '', tracks: [], playlist: null, error: '', message: '' });
@@ -167,6 +176,7 @@ function takePlaylistPanelDetailPage(reply: any, offset: number): number {
   const state = playlistPanelDetailState;
   const tracks = replyRecords<Song>(reply?.tracks);
   if (reply?.error && !tracks.length) throw new Error(reply.message || reply.error);
+  if (!offset) state.tracks = [];
   const appended = appendPlaylistPanelDetailTracks(state.tracks, tracks.map(cloneSong));
   const total = Number(reply?.total || reply?.playlist?.trackCount) || 0;
   state.total = Math.max(state.total, total, state.tracks.length);
