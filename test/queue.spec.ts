@@ -237,12 +237,14 @@ test.describe('listening', () => {
     await openPlayer(page, { storage: { 'vorlane-listen-stats-v1': 'broken' } });
     await listen(page, [
       { song: song('1', { artist: 'Ada / __proto__、constructor&Bo, Bo' }), at: [10], completed: true },
+      // Heard most, but it's nobody's name.
+      ...Array<Listen>(3).fill({ song: song('2', { artist: '本地文件' }), at: [10], completed: true }),
     ]);
     await page.reload();
     const credited = await page.evaluate(() => [
       Object.values(listenStatsState.artists).map(({ name, plays }) => `${name} ${plays}`),
       homeListenSummary().topArtist?.name,
     ]);
-    expect(credited).toEqual([['Ada 1', '__proto__ 1', 'constructor 1', 'Bo 2'], 'Bo']);
+    expect(credited).toEqual([['Ada 1', '__proto__ 1', 'constructor 1', 'Bo 2', '本地文件 3'], 'Bo']);
   });
 });

@@ -10,6 +10,8 @@ const MAX_FORCED_LISTEN_STEP_MS = 1500;
 const EFFECTIVE_LISTEN_MS = 45_000;
 const EFFECTIVE_LISTEN_UNKNOWN_LENGTH_MS = 30_000;
 const EFFECTIVE_LISTEN_PROGRESS = 0.5;
+/** Stands where a file's artist would: it's nobody's name. */
+const LOCAL_FILE_ARTIST = '本地文件';
 
 // What is kept of a song. Texts are '' where the song has none.
 interface ListenSongSnapshot {
@@ -339,7 +341,8 @@ function mostPlayedSong(): SongListenStat | null {
 }
 
 function topListenArtist(): ArtistListenStat | null {
-  return mostListened(listenStatsState.artists);
+  const { [LOCAL_FILE_ARTIST]: _files, ...artists } = listenStatsState.artists;
+  return mostListened(artists);
 }
 
 // Of equals, the one that was first heard.

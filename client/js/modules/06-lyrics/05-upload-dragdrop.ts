@@ -190,7 +190,7 @@ function localSongFromAudioFile(file: File): Song {
     source: 'local',
     provider: 'local',
     name: filename.replace(/\.[^.]*$/, '') || '本地音乐',
-    artist: '本地文件',
+    artist: LOCAL_FILE_ARTIST,
     album: folders.join(' / '),
     localKey: [path || filename, file.size || 0, file.lastModified || 0].join(':'),
     localUrl: URL.createObjectURL(file),

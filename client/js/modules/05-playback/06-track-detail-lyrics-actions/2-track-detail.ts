@@ -96,7 +96,7 @@ function songDetailView({ song, seq, cover, title, source }: DetailSubject): Det
     heading: '歌曲详情',
     cover: detailCoverHtml(cover),
     title,
-    subtitle: song.artist || (isLocalSong(song) ? '本地文件' : '未知歌手'),
+    subtitle: song.artist || (isLocalSong(song) ? LOCAL_FILE_ARTIST : '未知歌手'),
     rows: [
       ['歌曲名', title],
       ['歌手', song.artist || '未知歌手'],
