@@ -327,6 +327,16 @@ test('local files that can’t be read are named and passed over, and a queue of
   await sounds('Tone 2');
   expect(await told()).toEqual([]);
 
+  // A lost file shows no time of the song before, and a seek in it none of its own to the song after.
+  await page.evaluate(() => (playQueue[4].duration = 40));
+  expect(await play(page, 4, { manual: true })).toBe(false);
+  await expect(page.locator('#time-display')).toHaveText('0:00 / 0:40');
+  await page.locator('#progress-bar').click();
+  await page.evaluate(() => void nextTrack(true));
+  await sounds('Tone 7');
+  expect(await page.evaluate(() => audio!.currentTime)).toBeLessThan(8);
+  await told();
+
   // Whoever chooses such a file hears why it doesn't play, and nothing else.
   expect(await play(page, 2, { manual: true })).toBe(false);
   await expect(page.locator('#toast')).toHaveText('播放启动失败，请重新选择本地音乐');

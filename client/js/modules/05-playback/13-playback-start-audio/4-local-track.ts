@@ -19,6 +19,8 @@ async function playLocalQueueSong(
   restoredAt = 0,
 ): Promise<boolean> {
   if (!song?.localUrl) {
+    // It would go on showing the time of the track before.
+    if (audio) emptyMediaElement(audio);
     forcePlaybackControlsInteractive();
     if (song) return passUnreadableFile({ song, idx, token }, opts);
     showToast(LOST_FILE_TEXT);
