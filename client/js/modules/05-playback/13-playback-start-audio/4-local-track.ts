@@ -19,7 +19,7 @@ async function playLocalQueueSong(
   restoredAt = 0,
 ): Promise<boolean> {
   if (!song?.localUrl) {
-    // It would go on showing the time of the track before.
+    // A seek would still move the track before.
     if (audio) emptyMediaElement(audio);
     forcePlaybackControlsInteractive();
     if (song) return passUnreadableFile({ song, idx, token }, opts);
