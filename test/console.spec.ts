@@ -488,6 +488,16 @@ test.describe('with a finger', () => {
   });
 });
 
+test('a short window leaves the console room for its settings', async ({ page }) => {
+  await page.setViewportSize({ width: 844, height: 390 });
+  await openConsole(page);
+  await page.locator('#fx-panel').hover();
+  await page.mouse.wheel(0, 150);
+  await expect(page.locator('#preset-grid > *').first()).toBeInViewport({ ratio: 1 });
+  const shown = await page.locator('#fx-panel').boundingBox();
+  expect(shown!.height).toBeGreaterThan(240);
+});
+
 test('the picture stands in the middle of the room beside the open console', async ({ page }) => {
   await openConsole(page);
   const places = await page.evaluate(async () => {
