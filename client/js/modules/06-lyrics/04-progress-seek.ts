@@ -403,8 +403,10 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
   const state = progressDragState;
   const media = state.media ?? audio;
   const duration = (state.media && state.previewDuration) || getPlaybackDurationSeconds();
-  // An element without a stream would keep the position for the next one.
-  if (!media || !duration || media.networkState === HTMLMediaElement.NETWORK_EMPTY) return false;
+  if (!media || !duration) return false;
+  // The element has nothing of a lost file: the next track would begin at this place.
+  const song = playQueue[currentIdx];
+  if (song && isLocalSong(song) && !song.localUrl) return false;
   const mediaSrc = state.media ? state.mediaSrc : mediaSourceAddress(media);
   const target = clampRange(Number(targetTime) || 0, 0, duration);
   const position = Math.min(target, Math.max(0, duration - SEEK_END_MARGIN_SECONDS));

@@ -24,8 +24,7 @@ var loginGuideAnimating = false;
 function isLoginGuideWelcome(): boolean {
   const isSplashActive = document.body.classList.contains('splash-active');
   const isSigningIn = !!document.getElementById('login-modal')?.classList.contains('show');
-  const isSearching = !!(document.getElementById('search-input') as HTMLInputElement).value;
-  const isBusy = immersiveMode || visualGuideActive || isSplashActive || isSigningIn || isSearching;
+  const isBusy = immersiveMode || visualGuideActive || isSplashActive || isSigningIn || !!$input.value;
   const isSongComing = soundingTrackToken !== trackSwitchToken;
   return !loginStatus.loggedIn && !playing && !isSongComing && !isBusy;
 }

@@ -19,8 +19,6 @@ async function playLocalQueueSong(
   restoredAt = 0,
 ): Promise<boolean> {
   if (!song?.localUrl) {
-    // A seek would still move the track before.
-    if (audio) emptyMediaElement(audio);
     forcePlaybackControlsInteractive();
     if (song) return passUnreadableFile({ song, idx, token }, opts);
     showToast(LOST_FILE_TEXT);
