@@ -106,7 +106,6 @@ test('minimised, the player sleeps, gives memory back and wakes into one single 
       trims.push(reason);
       return { ok: true, skipped: true, reason: '' };
     };
-    runtimePerfState.lastAppMemoryTrimAt = -30_000;
     for (let i = 0; i < 90; i++) beatMapCache[`song:${i}`] = {};
     updateDesktopRuntimeState({ isMinimized: true });
   });

@@ -92,6 +92,7 @@ var aiDepthReady = false;
 var aiDepthBusy = false;
 /** No attempt before this time. 0 allows one at once. */
 var aiDepthFailUntil = 0;
+/** 0 before the first. */
 var aiDepthLastRunAt = 0;
 /** Between two estimates: each keeps the machine busy for a while. */
 var aiDepthMinGapMs = 18000;

@@ -157,13 +157,14 @@ function requestBackgroundAppMemoryTrim(label?: string, delayMs?: number) {
 }
 
 function mayTrimAppMemory() {
+  const last = runtimePerfState.lastAppMemoryTrimAt;
   return (
     Boolean(getDesktopWindowApi()?.trimAppMemory) &&
     isDeepBackgroundMode() &&
     fx.memoryAutoTrimApp !== false &&
     fx.memoryAutoTrimOnBackground !== false &&
     !appMemoryTrimBusy &&
-    performance.now() - runtimePerfState.lastAppMemoryTrimAt >= APP_MEMORY_TRIM_GAP_MS
+    (!last || performance.now() - last >= APP_MEMORY_TRIM_GAP_MS)
   );
 }
 

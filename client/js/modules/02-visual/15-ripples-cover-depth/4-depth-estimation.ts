@@ -29,7 +29,7 @@ function queueAIDepthForCover(
   if (!force && isHiddenForBackgroundOptimization()) return;
   const now = performance.now();
   if (now < aiDepthFailUntil || aiDepthBusy) return;
-  if (!force && now - aiDepthLastRunAt < aiDepthMinGapMs) return;
+  if (!force && aiDepthLastRunAt && now - aiDepthLastRunAt < aiDepthMinGapMs) return;
   aiDepthLastRunAt = now;
 
   const isWanted = () => fx.aiDepth && token === coverProcessToken && coverApplyStillCurrent(opts);

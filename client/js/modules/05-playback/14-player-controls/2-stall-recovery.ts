@@ -109,7 +109,8 @@ async function recoverCurrentTrackPlaybackFromFreshUrl(
   const song = playQueue[index];
   if (!song || !canRefreshCurrentPlaybackUrlForResume(song)) return false;
   if (record.freshUrlSongKey !== queueItemKey(song)) resetPlaybackFreshUrlRecoveryBudget(song);
-  if (record.pending || performance.now() - record.lastAttemptAt < FRESH_URL_GAP_MS) return false;
+  if (record.pending) return false;
+  if (record.lastAttemptAt && performance.now() - record.lastAttemptAt < FRESH_URL_GAP_MS) return false;
 
   const recovery = playbackStallRecoveryTransaction(song);
   if (!recovery) return false;
