@@ -212,12 +212,11 @@ test('a playlist that comes late leaves the music to what was chosen meanwhile',
 
 test('a failed page stops the streaming until "重试"', async ({ page }) => {
   await openQuiet(page);
-  await servePlaylists(page);
+  await page.route('**/playlist/tracks?*', route => route.fulfill(json({ error: 'DOWN', message: '读不到' })));
   await page.evaluate(() => {
     togglePlaylistPanel(true);
     return loadPlaylistIntoQueueById('120', false, '', { seedTracks: [{ id: 1 }], startIndex: 9, total: 120 });
   });
-  await page.route('**/playlist/tracks?*', route => route.fulfill(json({ error: 'DOWN', message: '读不到' })));
   const stopped = await page.evaluate(async () => {
     const brought = await hydratePlaylistQueueNextPage();
     return [currentIdx, brought, queueHydrationState.error, ensurePlaylistQueueHydratedAhead(0)];

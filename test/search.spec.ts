@@ -162,8 +162,7 @@ test('an answer shows only for what the box still asks', async ({ page }) => {
       return { songs: [{ id: 1, name: `Found ${query.get('keywords')}`, artist: 'Ada' }] };
     },
   });
-  await box(page).fill('old');
-  await page.waitForRequest(/keywords=old/);
+  await Promise.all([page.waitForRequest(/keywords=old/), box(page).fill('old')]);
   await box(page).fill('new');
   await expect.poll(() => rows(page)).toEqual(['Found new']);
   release();
