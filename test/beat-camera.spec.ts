@@ -169,7 +169,15 @@ test('the camera strikes on the beat, swings back, and forgets its beats in a pa
     currentBeatMap = { cameraBeats: [1, 40.05, 40.075, 41] };
     alignBeatCameraCursorToTime(40);
     const { nextIdx } = beatCam;
-    return { calm, peak, back, paused, stall: plan(0.5), jump: plan(0.6), nextIdx };
+    const [jump, stall] = [plan(0.6), plan(0.5)];
+
+    // Back to a place whose beats have been before.
+    player.paused = true;
+    player.currentTime = 3;
+    updateBeatCamera(1 / 60);
+    player.paused = false;
+    updateBeatCamera(1 / 60);
+    return { calm, peak, back, paused, stall, jump, nextIdx, again: plan(0) };
   });
   expect(swing.peak.punch).toBeGreaterThan(0.3);
   expect(Math.abs(swing.peak.at - 2)).toBeLessThan(0.06);
@@ -177,7 +185,7 @@ test('the camera strikes on the beat, swings back, and forgets its beats in a pa
   expect(swing.peak.near).toBeLessThan(swing.calm - 0.02);
   expect(swing.back).toBeLessThan(0.01);
   expect(swing.paused.left).toBeCloseTo(0.08);
-  expect(swing).toMatchObject({ paused: { events: 0 }, stall: 1, jump: 0, nextIdx: 2 });
+  expect(swing).toMatchObject({ paused: { events: 0 }, stall: 1, jump: 0, nextIdx: 2, again: 1 });
 });
 
 test('loud passages and driving tracks move the camera more, and a new track starts afresh', async ({ page }) => {

@@ -382,7 +382,6 @@ function beatCameraClock(): number {
 
 /** Turns the beats under way into this frame's kicks in `beatCam`. */
 function updateBeatCamera(dt: number) {
-  const now = beatCameraClock();
   if (!audio || audio.paused) {
     const fade = 0.05 ** dt;
     beatCam.punch *= 0.08 ** dt;
@@ -391,9 +390,9 @@ function updateBeatCamera(dt: number) {
     beatCam.radiusKick *= fade;
     beatCam.rollKick *= fade;
     beatCam.events.length = 0;
-    beatCam.prevAudioTime = now;
-    return;
+    return; // a jump made meanwhile is met once it plays on
   }
+  const now = beatCameraClock();
   if (beatCam.prevAudioTime >= 0 && Math.abs(now - beatCam.prevAudioTime) > 0.55) {
     if (djMode.active) syncPodcastDjMapCursor(now, false);
     else syncBeatCameraToTime(now);
