@@ -181,6 +181,15 @@ test('a like shows at once, is sent once and goes back when refused', async ({ p
   await expect(heart).not.toHaveClass(/busy/);
   expect(requests.map(({ body }) => [body.id, body.like])).toEqual([['7', false]]);
 
+  // Out of the queue, the song still stands in the control bar.
+  await page.evaluate(() => {
+    playQueue.push({ id: 8 });
+    removeFromQueue(0);
+    clearQueue();
+    return toggleLikeCurrent();
+  });
+  expect(requests.map(({ body }) => body.id)).toEqual(['7', '7']);
+
   await page.evaluate(() => Object.assign(window, { showLoginModal() {} }));
   const refusals: [Song, string][] = [
     [{ provider: 'qq', mid: 'm' }, 'QQ 音乐当前仅支持读取账号收藏，暂不支持写回'],

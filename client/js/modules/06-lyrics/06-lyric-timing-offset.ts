@@ -27,7 +27,7 @@ function getAdjustedLyricPlaybackTime(seconds: number): number {
 }
 
 function getActiveLyricTimingOffsetSeconds(): number {
-  const song = currentCoverSong();
+  const song = controlBarSong();
   if (song !== lyricTimingActiveSong) {
     lyricTimingActiveSong = song;
     lyricTimingActiveKey = lyricTimingSongKey(song);
@@ -40,7 +40,7 @@ function getLyricTimingOffsetForSong(song?: Song | null): number {
 }
 
 function lyricTimingSongKey(song?: Song | null): string {
-  return queueItemKey(song ?? currentCoverSong());
+  return queueItemKey(song ?? controlBarSong());
 }
 
 // ---- Changes ----
@@ -51,7 +51,7 @@ function adjustCurrentLyricTimingOffset(delta: number): number {
 
 /** The offset that holds afterwards. */
 function setCurrentLyricTimingOffset(offset: number, { silent = false } = {}): number {
-  const song = currentCoverSong();
+  const song = controlBarSong();
   const key = lyricTimingSongKey(song);
   const seconds = key ? normalizeLyricTimingOffsetSeconds(offset) : 0;
   const stored = getLyricTimingOffsetForSong(song);
@@ -135,7 +135,7 @@ function lyricTimingToastText(offset: number): string {
 function updateLyricTimingOffsetUi(shownSong?: Song | null): void {
   const control = document.getElementById('lyric-timing-control');
   if (!control) return;
-  const song = shownSong ?? currentCoverSong();
+  const song = shownSong ?? controlBarSong();
   const offset = getLyricTimingOffsetForSong(song);
   control.classList.toggle('has-offset', offset !== 0);
   document.getElementById('lyric-timing-value')!.textContent = formatLyricTimingOffset(offset);

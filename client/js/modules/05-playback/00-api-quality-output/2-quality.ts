@@ -313,7 +313,7 @@ function setPlaybackQuality(value: unknown): void {
 
 function canReloadCurrentTrackForQuality(): boolean {
   const song = playQueue[currentIdx];
-  if (!song || !isMediaPlaying(audio)) return false;
+  if (!song || songOutOfQueue || !isMediaPlaying(audio)) return false;
   if (isLocalSong(song)) return false;
   return ['netease', 'qq', 'kugou'].includes(songProviderKey(song));
 }

@@ -37,7 +37,7 @@ var trackDetailSeq = 0;
 var detailCommentSong: Song | null = null; // the song of the open view
 
 function openTrackDetailModal(type?: string, songOverride?: Song | null) {
-  const song = songOverride || currentCoverSong();
+  const song = songOverride || controlBarSong();
   if (!song) {
     showToast('先播放或选择一首歌');
     return;

@@ -240,7 +240,7 @@ function refreshLikeControls(label: string, queueOpts?: { scrollCurrent: boolean
 }
 
 /** The heart and the collect button of the control bar. */
-function updateLikeButtons(song: Song | null = currentCoverSong()) {
+function updateLikeButtons(song: Song | null = controlBarSong()) {
   const heart = document.getElementById('heart-btn');
   if (heart) {
     showHeartState(heart, song);
@@ -324,7 +324,7 @@ function likeFailureMessage(text: string, label: string): string {
 }
 
 function toggleLikeCurrent() {
-  return toggleLikeSong(currentCoverSong());
+  return toggleLikeSong(controlBarSong());
 }
 
 function toggleLikeSearchResult(i: number) {

@@ -17,7 +17,7 @@ function openCollectModal(song?: Song | null) {
 }
 
 function openCollectModalForCurrent() {
-  openCollectModal(currentCoverSong());
+  openCollectModal(controlBarSong());
 }
 
 function collectSearchResult(i: number) {

@@ -40,6 +40,14 @@ function cloneSong(song: Song): Song {
   return hydrateCustomCover({ ...song });
 }
 
+/** What was removed from the queue and still stands in the control bar, where it may play on. */
+var songOutOfQueue: Song | null = null;
+
+/** The song that the control bar shows, and that its buttons act on. */
+function controlBarSong(): Song | null {
+  return songOutOfQueue ?? currentCoverSong();
+}
+
 /** The queue's current song, else the local file that plays or waits outside it. */
 function currentCoverSong(): Song | null {
   return playQueue[currentIdx] ?? currentLocalSong;

@@ -177,7 +177,8 @@ function shuffleQueue(): void {
 
 function removeFromQueue(idx: number): void {
   if (!playQueue[idx]) return;
-  playQueue.splice(idx, 1);
+  const [song] = playQueue.splice(idx, 1);
+  if (idx === currentIdx) songOutOfQueue ??= song;
   if (idx < currentIdx) currentIdx--;
   currentIdx = Math.min(currentIdx, playQueue.length - 1);
   followQueueRemoval('remove-queue-item');
@@ -185,6 +186,7 @@ function removeFromQueue(idx: number): void {
 
 /** Also forgets what would be restored at the next start. */
 function clearQueue(): void {
+  songOutOfQueue = controlBarSong();
   replaceQueue([], -1);
   currentLocalSong = null;
   startupRestoreHomePending = false;

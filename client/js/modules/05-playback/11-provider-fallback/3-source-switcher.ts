@@ -186,7 +186,7 @@ function toggleControlSourceSwitcher(event: Event): void {
   event.stopPropagation();
   const state = controlSourceSwitcherState;
   const song = currentControlSong();
-  if (!song || song.type === 'podcast' || isLocalSong(song)) {
+  if (!song || songOutOfQueue || song.type === 'podcast' || isLocalSong(song)) {
     showToast('当前歌曲不支持切换音源');
     return;
   }

@@ -226,6 +226,7 @@ function showStartedTrack(start: TrackStart): void {
   safePlaybackStep('hydrate-song', () => hydrateCustomCover(song));
   start.sameAlbumCover = !!newestStartedSong && albumGaplessSameAlbumCover(newestStartedSong, song);
   newestStartedSong = song;
+  songOutOfQueue = null;
 
   start.restoredAt = restoredPositionForStart(start);
   start.resumeAt = opts.resumeAt ?? start.restoredAt;

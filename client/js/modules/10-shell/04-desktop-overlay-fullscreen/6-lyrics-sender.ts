@@ -244,7 +244,7 @@ function currentDesktopLyricSnapshot(): Pick<DesktopLyricsPayload, 'text' | 'pro
 
 /** What the windows outside the player say about the song. */
 function currentDesktopSongMeta(): { title: string; artist: string; cover: string } {
-  const song: (Song & { author?: string }) | null = currentCoverSong();
+  const song: (Song & { author?: string }) | null = controlBarSong();
   const artist = song?.artist || song?.ar || song?.author || '';
   return {
     title: String(song?.name || song?.title || 'Vorlane'),
