@@ -76,6 +76,13 @@ test('the recommended playlists and the library open from the home screen', asyn
   await page.locator('[data-home-tone="library"]').click();
   await expect(page.locator('#playlist-panel')).toHaveClass(/show|peek/);
   await expect(page.locator('#tab-pl')).toHaveClass(/active/);
+
+  // The pointer has a way to go to the panel.
+  await page.mouse.move(600, 300, { steps: 4 });
+  await page.waitForTimeout(200);
+  await page.locator('#pl-list .pl-card').first().hover();
+  await page.mouse.move(600, 300);
+  await expect(page.locator('#playlist-panel')).not.toHaveClass(/peek/);
 });
 
 test('the home screen comes up although the backend is silent and the splash is pressed again and again', async ({

@@ -141,6 +141,7 @@ function openPlaylistPanelTab(tab: unknown, preserve?: boolean): void {
   if (preserve !== false) panel.dataset.preserveTabOnOpen = '1';
   switchPlaylistTab(tab);
   setPeek(panel, true, 'pl');
+  playlistPanelAwaitsPointer = true;
 }
 
 bindPlaylistPanelLazyRender();

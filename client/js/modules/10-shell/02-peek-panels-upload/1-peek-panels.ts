@@ -42,6 +42,8 @@ const $playlistPanel: PlaylistPanel = document.getElementById('playlist-panel')!
 var peekTimers: Record<PeekKey, number> = { search: 0, fx: 0, pl: 0 };
 var searchPeekRevealToken = 0;
 var searchPeekRevealPending = false;
+/** The playlist panel was opened from elsewhere: it stays until the pointer has been there, or has pressed again. */
+var playlistPanelAwaitsPointer = false;
 // The pointer's stay beside the seam: since when, and where it was last.
 var secondaryPlaylistEdgeGuard = { enteredAt: 0, timer: 0, x: 0, y: 0, H: 0 };
 
@@ -336,12 +338,13 @@ function updatePlaylistPeek(e: MouseEvent): boolean {
       x >= 0 && x <= focusRight && y >= Math.max(0, box.top - 34) && y <= Math.min(innerHeight, box.bottom + 34);
     // At the seam the pointer is on its way to the other display.
     held ||= !atSeam && (inBridge || isNearBox(x, y, box, 26, 28, 30, 30));
-    if (!held && panel.classList.contains('peek') && !peekTimers.pl) {
+    if (!held && !playlistPanelAwaitsPointer && panel.classList.contains('peek') && !peekTimers.pl) {
       const arriving = isPlaylistPanelOpening(panel) && x < focusRight;
       const outside = !arriving && (atSeam || x > box.right + (seamGuarded ? 28 : 46));
       if (outside || isPlaylistEdgeInControls(x, y)) setPeek(panel, false, 'pl');
     }
   }
+  if (held) playlistPanelAwaitsPointer = false;
   if (held && (peekTimers.pl || !panel.matches('.peek, .show'))) setPeek(panel, true, 'pl');
   return held || isFullscreenPlaylistFocusHeld(x, y);
 }
@@ -398,6 +401,11 @@ function handlePeekPointerMove(e: MouseEvent): void {
   chooseFocusZone(e, atPlaylist, atConsole);
 }
 
+// The second press of a double click belongs to the one that opened the panel.
+function notePressBesidePlaylist(e: MouseEvent): void {
+  if (e.detail < 2) playlistPanelAwaitsPointer = false;
+}
+
 function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
   const { clientX: x, clientY: y } = e;
   if (e.relatedTarget || playlistPanelPinned || !$playlistPanel.matches('.peek, .show')) return;
@@ -415,6 +423,7 @@ function closePlaylistPeekOnTapBeside(e: MouseEvent): void {
 
 window.addEventListener('mousemove', handlePeekPointerMove);
 document.addEventListener('click', closePlaylistPeekOnTapBeside);
+document.addEventListener('mousedown', notePressBesidePlaylist, true);
 document.addEventListener('mouseleave', closePlaylistPanelOnWindowLeave, true);
 window.addEventListener('blur', () => {
   if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft('window-blur'), 60);
