@@ -269,10 +269,11 @@ test('a song is collected into a playlist, or the listener reads why not', async
 
   refusal = { success: true };
   await page.locator('#collect-new-name').fill(' New ');
-  await page.locator('#collect-new-name').press('Enter');
+  await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')]);
   await expect(toast(page)).toHaveText('已收藏到歌单');
   await expect(page.locator('#collect-modal')).toBeHidden();
-  expect(requests.find(({ path }) => path.endsWith('create'))?.body).toEqual({ name: 'New' });
+  const created = requests.filter(({ path }) => path.endsWith('create')).map(({ body }) => body);
+  expect(created).toEqual([{ name: 'New' }]);
   expect(requests.findLast(({ path }) => path.endsWith('add-song'))?.body).toEqual({ pid: 99, id: '7', song });
 
   // Looked for on the first and the last page.

@@ -3,6 +3,7 @@
 
 var collectRefresh: object | null = null; // the load of the playlists that the dialog waits for
 var collectBusyPid = ''; // the playlist that a song is being added to
+var newPlaylistSong: Song | null = null; // the song that a playlist is being made for
 
 function openCollectModal(song?: Song | null) {
   const provider = songAccountProvider(song);
@@ -206,13 +207,14 @@ async function createPlaylistFromCollect() {
     showToast(`${adapter?.label ?? '当前平台'}暂不支持在 Vorlane 内新建歌单`);
     return;
   }
-  if (!ensureLoggedInForAction(adapter.provider)) return;
+  if (newPlaylistSong === song || !ensureLoggedInForAction(adapter.provider)) return;
   const input = document.getElementById('collect-new-name') as HTMLInputElement | null;
   const name = input?.value.trim();
   if (!input || !name) {
     showToast('先输入歌单名称');
     return;
   }
+  newPlaylistSong = song;
   try {
     const reply = await apiJson(adapter.playlistCreateUrl, {
       method: 'POST',
@@ -226,5 +228,7 @@ async function createPlaylistFromCollect() {
     if (reply?.playlist?.id && collectTargetSong === song) void addCollectTargetToPlaylist(reply.playlist.id);
   } catch {
     showToast('创建歌单失败');
+  } finally {
+    if (newPlaylistSong === song) newPlaylistSong = null;
   }
 }
