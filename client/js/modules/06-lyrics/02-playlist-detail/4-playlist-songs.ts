@@ -5,6 +5,9 @@ const PLAYLIST_DETAIL_TIMEOUT_MS = 12000;
 // Where an opened card comes to stand: right above it, the panel's head and toolbar stay.
 const PLAYLIST_DETAIL_CARD_TOP = 126;
 
+// The playlists whose collecting is on its way to their service.
+const collectingPlaylists = new Set<string>();
+
 interface PlaylistPanelDetailState {
   /** Service and id; empty when no playlist is open. */
   key: string;
@@ -366,10 +369,11 @@ function openPlaylistPanelDetailArtist(index: number): void {
 /** Adds the open playlist to the account's collection or takes it out, and then closes it if it's still open. */
 async function togglePlaylistPanelCollection(collected: boolean): Promise<void> {
   const { key, playlist } = playlistPanelDetailState;
-  if (!key || !playlist) return;
+  if (!key || !playlist || collectingPlaylists.has(key)) return;
   const [provider, id] = playlistPanelDetailIds();
   const path = provider === 'netease' ? '/api/playlist/subscribe' : `/api/${provider}/playlist/collect`;
   const { spotifyUri = '' } = playlist;
+  collectingPlaylists.add(key);
   try {
     const reply = await apiJson(path, {
       method: 'POST',
@@ -383,6 +387,8 @@ async function togglePlaylistPanelCollection(collected: boolean): Promise<void> 
     const needsAuthorization = /scope|permission/i.test(String(error));
     showToast(needsAuthorization ? '请重新授权后再修改歌单收藏' : '歌单收藏操作失败');
     return;
+  } finally {
+    collectingPlaylists.delete(key);
   }
   showToast('已取消收藏歌单');
   if (playlistPanelDetailState.key === key) closePlaylistPanelDetail();
