@@ -50,7 +50,7 @@ function maybeShowUploadTipOnce(): void {
   uploadTipTimer = window.setTimeout(() => {
     uploadTipTimer = 0;
     closeUploadTip(false);
-    setPeek(searchArea, false, 'search');
+    if (!searchArea.matches(':hover, :focus-within')) setPeek(searchArea, false, 'search');
   }, UPLOAD_TIP_MS);
 }
 
