@@ -185,6 +185,9 @@ test('the arrows go on from a clicked field into the list, and leave the volume 
   for (const key of ['ArrowDown', 'ArrowDown']) await page.keyboard.press(key);
   await expect(page.locator('.search-result').nth(1).locator(':focus')).toHaveCount(1);
   expect(await page.evaluate(() => targetVolume)).toBe(1);
+  await page.keyboard.press('Escape');
+  await expect(list(page)).toBeHidden();
+  await expect(page.locator('#search-area')).not.toHaveClass(/peek/);
 });
 
 test('without tabs, the next search asks all services again', async ({ page }) => {

@@ -208,11 +208,15 @@ function followSearchKey(event: KeyboardEvent): void {
     focusLeader = 'remote'; // the next arrow goes on in the list, even if the field was clicked
     $results.querySelector<HTMLElement>('button, [role="button"]')?.focus();
   } else if (event.key === 'Escape') {
-    $input.blur();
-    searchWasLeft = true;
-    clearSearchResults();
-    if (!emptyHomeActive) setPeek($searchArea, false, 'search');
+    leaveSearch();
   }
+}
+
+function leaveSearch(): void {
+  $input.blur();
+  searchWasLeft = true;
+  clearSearchResults();
+  if (!emptyHomeActive) setPeek($searchArea, false, 'search');
 }
 
 function followSearchListClick(event: MouseEvent): void {

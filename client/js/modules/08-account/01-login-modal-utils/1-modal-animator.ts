@@ -148,7 +148,9 @@ function leaveFieldInModal(event: KeyboardEvent): void {
 
 /** Closes the dialog on top, as its "cancel" would. The login dialog goes with the panels where nothing else is open. */
 function cancelModalOnTop(): boolean {
-  const isLast = document.querySelectorAll('.modal-mask.show').length < 2 && !miniQueueOpen && !isShelfContentOpen();
+  const isSearching = $results.classList.contains('show');
+  const isLast =
+    document.querySelectorAll('.modal-mask.show').length < 2 && !isSearching && !miniQueueOpen && !isShelfContentOpen();
   const cancels: Record<string, (() => void) | false> = {
     'local-beat-modal': localBeatAnalysis.active ? cancelLocalBeatAnalysis : closeLocalBeatModal,
     'custom-lyric-modal': closeCustomLyricModal,

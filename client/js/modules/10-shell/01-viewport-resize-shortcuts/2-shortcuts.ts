@@ -67,7 +67,8 @@ function leaveInnermostLayer(): boolean {
 }
 
 function closeInnermostPanel(): void {
-  if (miniQueueOpen) closeMiniQueue();
+  if ($results.classList.contains('show')) leaveSearch();
+  else if (miniQueueOpen) closeMiniQueue();
   else if (isShelfContentOpen()) safeShelfCloseContent('escape-key');
   else {
     closeLoginModal();
