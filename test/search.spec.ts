@@ -190,6 +190,25 @@ test('the arrows go on from a clicked field into the list, and leave the volume 
   await expect(page.locator('#search-area')).not.toHaveClass(/peek/);
 });
 
+test('the field keeps a press that comes before it, and one that ends beside it', async ({ page }) => {
+  await openSearch(page, {});
+  await page.mouse.click(300, 300);
+  await expect(page.locator('#search-area')).toBeHidden();
+  await page.mouse.move(300, 60);
+  await page.mouse.down();
+  await page.mouse.up();
+  await expect(box(page)).toBeFocused();
+  await page.keyboard.type('Tide');
+  await expect(list(page)).toHaveText('没有找到相关歌曲');
+  const { x, y } = (await box(page).boundingBox())!;
+  await page.mouse.move(x + 30, y + 20);
+  await page.mouse.down();
+  await page.mouse.move(x - 60, y + 30, { steps: 3 });
+  await page.mouse.up();
+  await expect(list(page)).toBeVisible();
+  await expect(page.locator('#search-area')).toHaveClass(/peek/);
+});
+
 test('without tabs, the next search asks all services again', async ({ page }) => {
   const asked = await openSearch(page, {});
   await page.locator('#user-btn').click();

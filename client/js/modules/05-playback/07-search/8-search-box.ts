@@ -15,6 +15,9 @@ interface SearchHistoryState {
 /** The user has left the search: the next one starts from the field. */
 var searchWasLeft = false;
 
+/** Where the pointer went down last: "ahead" of the field, which was on its way there. */
+var searchPress: 'beside' | 'inside' | 'ahead' = 'beside';
+
 /** The whole search, with field, modes and results: what slides in from the top. */
 const $searchArea = document.getElementById('search-area')!;
 
@@ -219,6 +222,29 @@ function leaveSearch(): void {
   if (!emptyHomeActive) setPeek($searchArea, false, 'search');
 }
 
+function followSearchPress({ target, pointerType, clientY }: PointerEvent): void {
+  searchPress = $searchArea.contains(target as Element) ? 'inside' : 'beside';
+  const isComing = searchPeekRevealPending || $searchArea.classList.contains('peek');
+  const isAbove = clientY < SEARCH_EDGE_PX && $input.getBoundingClientRect().bottom < clientY;
+  const isFree = searchPress === 'inside' || (target as Element).closest('#canvas-container');
+  if (isComing && isAbove && isFree && pointerType !== 'touch') searchPress = 'ahead';
+}
+
+function followPageClick(event: MouseEvent): void {
+  // Who lets go elsewhere has selected text, and the click is then their common parent's. Keys and scripts press nothing.
+  const press = event.detail ? searchPress : $searchArea.contains(event.target as Element) ? 'inside' : 'beside';
+  if (press === 'ahead') {
+    event.stopPropagation();
+    $input.focus();
+  }
+  if (press !== 'beside') return;
+  searchWasLeft = true;
+  $results.classList.remove('show');
+  // At the edge the pointer has just brought the field.
+  const isAtEdge = !!event.detail && event.clientY < SEARCH_EDGE_PX;
+  if (!emptyHomeActive && !isAtEdge) setPeek($searchArea, false, 'search');
+}
+
 function followSearchListClick(event: MouseEvent): void {
   const target = event.target as Element;
   const chip = target.closest<HTMLElement>('[data-history-query]');
@@ -245,19 +271,9 @@ $results.addEventListener(
   { passive: true },
 );
 
-// Before anybody keeps the click to himself.
-document.addEventListener(
-  'click',
-  event => {
-    if (event.composedPath().includes($searchArea)) return;
-    searchWasLeft = true;
-    $results.classList.remove('show');
-    // A finger can't hover at the top edge: its tap there has just brought the field.
-    const broughtField = event.pointerType === 'touch' && event.clientY < 66;
-    if (!emptyHomeActive && !broughtField) setPeek($searchArea, false, 'search');
-  },
-  true,
-);
+// Before anybody keeps them to himself.
+document.addEventListener('pointerdown', followSearchPress, true);
+document.addEventListener('click', followPageClick, true);
 
 if (typeof MutationObserver === 'function') {
   const changes = { childList: true, attributes: true, attributeFilter: ['class'] };

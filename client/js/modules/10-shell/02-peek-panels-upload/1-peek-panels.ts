@@ -13,6 +13,8 @@ interface PlaylistPanel extends HTMLElement {
 const PEEK_HIDE_DELAY = 170;
 const PLAYLIST_PANEL_HIDE_DELAY = 72;
 const SEARCH_GLASS_WAIT_MS = 140;
+/** The search comes for a pointer this near to the top. */
+const SEARCH_EDGE_PX = 66;
 
 const PLAYLIST_PANEL_MOTION_MS = 360;
 const PLAYLIST_PANEL_OPEN_ANIM_COOLDOWN = 520;
@@ -279,7 +281,7 @@ function openPanelBox({ offsetLeft, offsetTop, offsetWidth, offsetHeight }: HTML
 function updateSearchPeek(x: number, y: number): void {
   const peeking = $searchArea.classList.contains('peek');
   const wanted =
-    y < 66 ||
+    y < SEARCH_EDGE_PX ||
     // In narrow windows the results are wider than the area.
     (peeking && [$searchArea, $results].some(part => isNearElement(x, y, part, 24, 24, 22, 42))) ||
     document.activeElement === $input ||
