@@ -257,7 +257,7 @@ test('own lyrics belong to the song whose editor was opened', async ({ page }) =
   await page.getByText('保存使用').click();
   await expect(status).toHaveText('没有识别到可显示的歌词行');
 
-  await input.fill('mine\n\nown');
+  await input.fill('mine\n\n<00:05.60>own');
   await start(1);
   await page.getByText('保存使用').click();
   await expect(status).toHaveText('已保存 2 行，并切换为自定义歌词');
@@ -267,7 +267,7 @@ test('own lyrics belong to the song whose editor was opened', async ({ page }) =
   await start(0);
   expect(await shown(page)).toEqual({ lines: ['mine', 'own'], source: 'custom-text' });
   await expect(page.locator('#lyric-source-custom')).toHaveClass('has-lyrics active');
-  expect(await page.evaluate(() => readCustomLyricMap()['id:1'].text)).toBe('mine\n\nown');
+  expect(await page.evaluate(() => readCustomLyricMap()['id:1'].text)).toBe('mine\n\n<00:05.60>own');
 
   await page.evaluate(() => setLyricSourceMode('original'));
   await start(0);

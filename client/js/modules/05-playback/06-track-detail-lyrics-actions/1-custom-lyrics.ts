@@ -46,8 +46,9 @@ function hasCustomLyricForSong(song?: Song | null): boolean {
   return !!getCustomLyricEntry(song)?.text.trim();
 }
 
-/** Text with time tags keeps its times; other text is spread evenly over the track. */
-function parseCustomLyricText(text = ''): LyricLine[] {
+/** Text with time tags keeps its times; other text is spread evenly over the track. Times of single words are left out. */
+function parseCustomLyricText(source = ''): LyricLine[] {
+  const text = source.replace(/<\d+:\d+(\.\d+)?>/g, '');
   const timed = parseLyricText(text);
   if (hasUsableLyricLines(timed)) return timed.map(line => ({ ...line, source: 'custom-lrc' }));
   const rows = text.split('\n').filter(row => !isNoLyricText(row));
