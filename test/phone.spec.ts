@@ -1,11 +1,22 @@
-import { expect, test } from '@playwright/test';
-import { openPlayer } from './player';
+import { expect, test, type Page } from '@playwright/test';
+import { atRest, openPlayer } from './player';
 
 test.use({
   viewport: { width: 390, height: 844 },
   hasTouch: true,
   userAgent: 'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 Mobile',
 });
+
+async function drag(page: Page, [x, y]: [number, number], [toX, toY]: [number, number]) {
+  const cdp = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    cdp.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', [{ x, y }]);
+  for (const part of [0.2, 0.4, 0.6, 0.8, 1]) {
+    await touch('touchMove', [{ x: x + (toX - x) * part, y: y + (toY - y) * part }]);
+  }
+  await touch('touchEnd', []);
+}
 
 test('a phone has its layout, turned as well, and its Back key leaves what is open', async ({ page }) => {
   await openPlayer(page, { at: 'home' });
@@ -144,5 +155,23 @@ test.describe('in the browser of a phone', () => {
       await page.evaluate(() => new Promise(requestAnimationFrame));
       expect(await isPinned()).toBe(pinned);
     }
+  });
+
+  test('a finger that scrolls the console leaves the slider alone that it starts on', async ({ page }) => {
+    await openPlayer(page, { storage: { 'vorlane-diy-player-mode-v1': '1' } });
+    const slider = page.locator('#fx-bgopacity');
+    await page.evaluate(() => {
+      toggleFxPanel(true);
+      fxConsoleFocusEntry(fxConsoleEntryForElement(document.getElementById('fx-bgopacity'))!);
+    });
+    await atRest(page);
+    await slider.scrollIntoViewIfNeeded();
+    const settings = () => page.evaluate(() => JSON.stringify(captureFxConsoleState()));
+    const before = await settings();
+    const { x, y, width, height } = (await slider.boundingBox())!;
+    await drag(page, [x + width / 3, y + height / 2], [x + width / 3, y + 120]);
+    await expect.poll(async () => (await slider.boundingBox())!.y).not.toBe(y);
+    expect(await settings()).toBe(before);
+    expect(await page.evaluate(() => fxConsoleHistory.length)).toBe(0);
   });
 });

@@ -225,6 +225,19 @@ function fxConsoleCommitRangeTxn(target?: EventTarget | null): void {
   });
 }
 
+/** A finger that scrolls the console moves the slider that it starts on until the browser takes the touch over. */
+function putBackScrolledSlider(target: EventTarget | null): void {
+  const txn = fxConsoleHistoryTxn;
+  if (txn?.control !== target || txn.control.type !== 'range' || txn.control.value === txn.beforeValue) return;
+  txn.control.value = txn.beforeValue;
+  txn.control.dispatchEvent(new Event('input', { bubbles: true }));
+  // Some sliders also choose a mode, or push another.
+  const after = captureFxConsoleState();
+  keepFxConsoleView(txn.before, after);
+  const fields = fxConsoleChangedKeys(txn.before, after).fx;
+  if (fields.length) fxConsoleApplySettings(txn.before, fields, { user: true, reason: 'consoleHistoryUndo', fields });
+}
+
 function isInColorLab(target: EventTarget | null): boolean {
   return target instanceof Element && !!target.closest('#color-lab-pop');
 }
@@ -258,7 +271,10 @@ function bindFxConsoleRecording(panel: HTMLElement): void {
     if (inLab && (target as Element).closest('button')) return;
     if (type === 'range' || (type === 'color' && inLab)) commit();
   });
-  document.addEventListener('pointercancel', () => commit());
+  document.addEventListener('pointercancel', ({ target }) => {
+    putBackScrolledSlider(target);
+    commit();
+  });
   window.addEventListener('blur', () => fxConsoleCommitRangeTxn());
 }
 
