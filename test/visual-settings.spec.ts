@@ -19,6 +19,8 @@ test('a new profile has the defaults, and the first change leaves the others alo
   const archive = await page.request.get('/app/assets/vorlane/default-user-fx-archive.json');
   expect((await archive.json()).snapshot).toEqual(await page.evaluate(() => clonePackagedDefaultFxSnapshot()));
 
+  await page.keyboard.press('l');
+  expect(await storedSettings(page)).toMatchObject({ particleLyrics: false });
   await page.evaluate(() => {
     fx.uiAccentColor = '#12ab34';
     saveLyricLayout({ user: true, reason: 'uiAccentColor' });
@@ -28,7 +30,7 @@ test('a new profile has the defaults, and the first change leaves the others alo
     const loaded = readSavedLyricLayout();
     return (Object.keys(fxDefaults) as FxKey[]).filter(key => loaded[key] !== fxDefaults[key]);
   });
-  expect(differing).toEqual(['uiAccentColor']);
+  expect(differing.sort()).toEqual(['particleLyrics', 'uiAccentColor']);
   expect(await page.evaluate(() => fx.uiAccentColor)).toBe('#12ab34');
 });
 

@@ -172,6 +172,7 @@ function updateLyricsHighlight(): void {}
 /** Switches the stage lyrics on or off; without `force`, the other way. */
 function toggleLyricsPanel(force?: boolean): void {
   showStageLyrics(force ?? !fx.particleLyrics, 'toggleLyricsPanel');
+  saveLyricLayout({ user: true, reason: 'particleLyrics' });
   showToast(lyricsVisible ? '歌词已开启' : '歌词已关闭');
 }
 
