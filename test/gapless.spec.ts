@@ -76,6 +76,26 @@ test('the play button stays as it is while one track ends and the next one goes 
   expect(shown).toBe(1);
 });
 
+test('a pause between the end of one track and the hand-over holds the next one', async ({ page }) => {
+  await playAlbum(page, toneFile(12), 1.2);
+  await page.evaluate(async () => {
+    const outgoing = audio!;
+    outgoing.playbackRate = 1;
+    await until(() => albumGaplessState.preload?.mixStarted);
+    const now = performance.now();
+    performance.now = () => now; // the mix goes on until the press
+    outgoing.currentTime = outgoing.duration;
+    await until(() => outgoing.ended);
+    await togglePlay();
+    Reflect.deleteProperty(performance, 'now');
+    await until(() => !albumGaplessState.handoff);
+  });
+  const state = () => page.evaluate(() => [currentIdx, playing, audio!.paused]);
+  expect(await state()).toEqual([1, false, true]);
+  await page.evaluate(() => togglePlay());
+  expect(await state()).toEqual([1, true, false]);
+});
+
 test('silence at the end of a track is skipped, silence of a pause is not', async ({ page }) => {
   await playAlbum(page, toneFile(14, { silentSeconds: 4 }), 7);
   const mix = await page.evaluate(async () => {

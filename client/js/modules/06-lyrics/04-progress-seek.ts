@@ -335,6 +335,7 @@ function stopTransitionForSeek(): void {
 function beginProgressDrag(event: PointerEvent): void {
   const duration = getPlaybackDurationSeconds();
   if (!audio || !duration || event.button > 0) return;
+  const sounds = isMediaPlaying(audio) || playbackTransitionHasAudibleNextDeck();
   stopTransitionForSeek();
 
   const state = progressDragState;
@@ -342,7 +343,7 @@ function beginProgressDrag(event: PointerEvent): void {
   state.media = audio;
   state.mediaSrc = mediaSourceAddress(audio);
   // A second finger finds the element at rest already.
-  state.resumeAfterSeek ||= playing && isMediaPlaying(audio);
+  state.resumeAfterSeek ||= playing && sounds;
   state.previewTime = getPlaybackCurrentSeconds();
   state.previewDuration = duration;
   state.barRect = $progressBar.getBoundingClientRect();

@@ -147,9 +147,10 @@ function restorePlaybackGain(): void {
 function fadeOutAndPauseAudio(): Promise<boolean> {
   if (!audio || audio.paused) return Promise.resolve(false);
   const serial = ++audioFadeSerial;
-  // Near the track's end the pause comes sooner, or the end would start the next track.
+  // Near the track's end the pause comes sooner, at last without a fade, or the end would start the next track.
   const untilEndMs = Math.max(0, (audio.duration - audio.currentTime) * 1000 - 2 * FADE_OUT_PAUSE_MARGIN_MS);
   const fadeMs = untilEndMs < AUDIO_FADE_OUT_MS ? untilEndMs : AUDIO_FADE_OUT_MS;
+  const pauseMs = untilEndMs === 0 ? 0 : fadeMs + FADE_OUT_PAUSE_MARGIN_MS;
   rampAudioOutputGain(0, fadeMs);
   return new Promise(resolve => {
     audioFadeOutDone = resolve;
@@ -167,7 +168,7 @@ function fadeOutAndPauseAudio(): Promise<boolean> {
       }
       setAudioOutputGainImmediate(0);
       resolve(true);
-    }, fadeMs + FADE_OUT_PAUSE_MARGIN_MS);
+    }, pauseMs);
   });
 }
 

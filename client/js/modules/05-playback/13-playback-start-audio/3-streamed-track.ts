@@ -51,8 +51,10 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   await applyAudioOutputDevice(media);
   if (!playbackInvocationStillCurrent(start, media)) return endStale();
   if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
-  if (!handoff) media.src = audioUrl;
-  claimMediaForStart(start, media);
+  if (!handoff) {
+    media.src = audioUrl;
+    claimMediaForStart(start, media);
+  }
   scheduleAudioResumePosition(media, start.resumeAt, token);
   if (start.restoredAt > 0) pendingPlaybackResumeAt = 0;
 
@@ -150,7 +152,8 @@ function hideTrialBanner(): void {
 // ---- The element and the beats ----
 
 /** Makes the element that was prepared for this track the current one. The outgoing one plays on. */
-function adoptPreparedAudio({ opts, mixed }: TrackStart, audioUrl: string): HTMLAudioElement {
+function adoptPreparedAudio(start: TrackStart, audioUrl: string): HTMLAudioElement {
+  const { opts, mixed } = start;
   audioFadeSerial++;
   clearAudioFadeTimers();
   if (audio) audio.onended = null;
@@ -170,6 +173,7 @@ function adoptPreparedAudio({ opts, mixed }: TrackStart, audioUrl: string): HTML
   if (!prepared.hasAttribute('src')) prepared.src = audioUrl;
   const media = rewireAudioForSource('album-gapless-handoff');
   setAudioOutputGainImmediate(gain);
+  claimMediaForStart(start, media);
   return media;
 }
 

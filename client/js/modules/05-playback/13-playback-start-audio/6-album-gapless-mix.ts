@@ -14,6 +14,7 @@ const ALBUM_GAPLESS_NEXT_ENTRY_FLOOR = 0.9;
 const ALBUM_GAPLESS_NEXT_ATTACK_MS = 56;
 const ALBUM_GAPLESS_GAIN_STEP_MS = 8;
 const ALBUM_GAPLESS_BIND_AFTER_MIX_MS = 40;
+const ALBUM_GAPLESS_LAST_MOMENT_SECONDS = 0.15;
 const ALBUM_GAPLESS_ADOPT_SLEW_MS = 180;
 
 // Silence counts in the last seconds only. With more than LONG_SILENCE_SECONDS to go, the rest is skipped.
@@ -370,6 +371,15 @@ function startAlbumGaplessHandoff(preload: AlbumGaplessPreload | null, label = '
   return true;
 }
 
+/** For a press of play: in the outgoing track's last moment, it means the one that is heard. */
+function finishAlbumGaplessMix(): void {
+  const { preload } = albumGaplessState;
+  const outgoing = preload?.mixStarted && preload.previousAudio;
+  if (!outgoing || outgoing.duration - outgoing.currentTime > ALBUM_GAPLESS_LAST_MOMENT_SECONDS) return;
+  preload.fadeResolve?.(true);
+  startAlbumGaplessHandoff(preload, preload.releaseReason);
+}
+
 async function handOverAlbumGaplessTrack(preload: AlbumGaplessPreload): Promise<void> {
   const { index, media, song } = preload;
   const outgoing = preload.previousAudio ?? audio;
@@ -386,7 +396,8 @@ async function handOverAlbumGaplessTrack(preload: AlbumGaplessPreload): Promise<
       preloadedData: preload.data,
       preloadedProxyAudioUrl: preload.proxyAudioUrl,
     });
-    if (plays && audio === media && currentIdx === index && isMediaPlaying(media)) return;
+    const isAsWanted = isMediaPlaying(media) || pressedTrackToken === trackSwitchToken; // the listener may have paused it
+    if (plays && audio === media && currentIdx === index && isAsWanted) return;
   } catch (error) {
     console.warn('[AlbumGapless] handoff failed:', error);
   }

@@ -12,6 +12,7 @@ function setPlayIcon(on: boolean): void {
 /** What the play button and its keys do. A song that isn't loaded is started. */
 async function togglePlay(): Promise<void> {
   if (playToggleBusy) return;
+  finishAlbumGaplessMix();
   playToggleBusy = true;
   leaveStartupAutoplay();
   try {
