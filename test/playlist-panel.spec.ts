@@ -355,7 +355,7 @@ test('an open playlist loads ahead page by page and scrolls with the panel', asy
     const tracks = songs(Math.min(48, 130 - offset), Math.max(0, offset - 1));
     return route.fulfill(json({ tracks, total: 130, hasMore: offset + 48 < 130 }));
   });
-  await page.locator('.pl-card').click();
+  await page.locator('.pl-card').dblclick(); // as many open things
   await expect(page.locator('.pl-detail-count')).toHaveText('95/130');
   await page.clock.runFor(2000);
   const path = '/api/spotify/playlist/tracks?id=a:b&limit=48&offset=';

@@ -55,9 +55,9 @@ function screenPlace(page: Page, kind: 'card' | 'row', index: number, u = 0.5, v
   );
 }
 
-async function clickFace(page: Page, kind: 'card' | 'row', index: number, u?: number, v?: number) {
+async function clickFace(page: Page, kind: 'card' | 'row', index: number, u?: number, v?: number, clickCount = 1) {
   const { x, y } = await screenPlace(page, kind, index, u, v);
-  await page.mouse.click(x, y);
+  await page.mouse.click(x, y, { clickCount });
 }
 
 test('cards are leafed through with the wheel, the keys and clicks', async ({ page }) => {
@@ -101,7 +101,7 @@ async function serveSongs(page: Page, total: number, change: (offset: number) =>
 }
 
 async function openFirstCard(page: Page) {
-  await clickFace(page, 'card', 0, 0.8, 0.2);
+  await clickFace(page, 'card', 0, 0.8, 0.2, 2); // many open things with a double click
   await page.waitForFunction(() => shelfList.tracks.length > 0 && !isLoadingContent());
   await settle(page);
 }

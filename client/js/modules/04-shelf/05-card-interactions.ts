@@ -71,6 +71,9 @@ function takesShelfHover(e: ShelfPoint): boolean {
 
 // ---- Clicking ----
 
+/** What the last click met: a double click whose first has opened or closed a list doesn't mean what is there now. */
+var shelfListOpenAtClick = false;
+
 function clickShelf(e: MouseEvent): void {
   if (!shelfManager || shelfManager.getMode() === 'off' || shelfPlaybackSwitchGuardActive()) return;
   if (document.body.classList.contains('splash-active') || isPointerOverUi(e)) return;
@@ -78,7 +81,10 @@ function clickShelf(e: MouseEvent): void {
     mouseDownAt.hadDrag = false;
     return;
   }
-  if (shelfManager.hasOpenContent()) {
+  const listOpen = shelfManager.hasOpenContent();
+  if (e.detail > 1 && listOpen !== shelfListOpenAtClick) return;
+  shelfListOpenAtClick = listOpen;
+  if (listOpen) {
     clickShelfContent(e);
     return;
   }

@@ -49,14 +49,15 @@ function virtualSpacerHtml(className: string, px: number): string {
   return `<div class="${className}" style="height: ${px}px" aria-hidden="true"></div>`;
 }
 
-/** The start of a row's markup: a press plays it. */
+/** The start of a row's markup: a press plays it. The second of a double click may have been meant for a playlist's song
+    that stood there. */
 function queueRowOpening(idx: number, className: string): string {
   const { name, artist } = playQueue[idx];
   const now = idx === currentIdx;
   const label = escHtml([name, artist].filter(Boolean).join(' · '));
   return `<div class="${className}${now ? ' now' : ''}" data-queue-index="${idx}" role="group" tabindex="0"
     aria-label="${label}"${now ? ' aria-current="true"' : ''}
-    onclick="if (!__vorlaneSuppressReorderClick) playQueuedSong(${idx})">`;
+    onclick="if (event.detail < 2 && !__vorlaneSuppressReorderClick) playQueuedSong(${idx})">`;
 }
 
 function queueRowHtml(idx: number): string {

@@ -190,6 +190,8 @@ function schedulePlaylistPanelVirtualRender(): void {
 // ---- Clicks ----
 
 function onPlaylistListClick(event: MouseEvent): void {
+  // The second press of a double click hits what the first has brought there.
+  if (event.detail > 1) return;
   const target = event.target as Element;
   const actions: [string, (data: DOMStringMap) => unknown][] = [
     ['[data-pl-detail-top]', () => scrollPlaylistPanelToTop()],

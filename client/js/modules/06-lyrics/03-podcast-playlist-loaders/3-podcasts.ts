@@ -89,6 +89,7 @@ function podcastRadioCardHtml({ id, radioId, name, cover, djName, artist, progra
 }
 
 function onPodcastListClick(event: MouseEvent): void {
+  if (event.detail > 1) return; // a double click opens one thing
   const target = event.target as Element;
   if (target.closest('[data-podcast-back]')) {
     renderMyPodcastCollections({ animate: true });
