@@ -258,6 +258,9 @@ test('own lyrics belong to the song whose editor was opened', async ({ page }) =
   await expect(status).toHaveText('没有识别到可显示的歌词行');
 
   await input.fill('mine\n\n<00:05.60>own');
+  await page.mouse.click(5, 5);
+  await expect(input).toBeHidden();
+  await page.evaluate(() => openCustomLyricModal());
   await start(1);
   await page.getByText('保存使用').click();
   await expect(status).toHaveText('已保存 2 行，并切换为自定义歌词');

@@ -12,6 +12,8 @@ type CustomLyricPrefs = Record<string, 'custom' | 'original'>;
 // The song of the open editor: the next track may start while the user writes.
 var customLyricEditorSong: Song | null = null;
 var customLyricCloseTimer = 0;
+/** What has been typed and not saved, by song key: a click beside the editor closes it. */
+const customLyricDrafts = new Map<string, string>();
 
 function readCustomLyricMap(stored = readStoredJson(CUSTOM_LYRIC_STORE_KEY)): Record<string, CustomLyricEntry> {
   const entries: Record<string, CustomLyricEntry> = Object.create(null);
@@ -128,8 +130,10 @@ function openCustomLyricModal(): void {
   const hint = entry ? '已保存自定义歌词' : '可粘贴 LRC 或逐行输入';
   document.getElementById('custom-lyric-title')!.textContent = song.name || '当前歌曲';
   document.getElementById('custom-lyric-sub')!.textContent = [artist, hint].filter(Boolean).join(' · ');
-  customLyricInput().value = entry?.text ?? '';
-  if (entry) setCustomLyricStatus('已读取本地自定义歌词', 'good');
+  const draft = customLyricDrafts.get(songCustomCoverKey(song));
+  customLyricInput().value = draft || entry?.text || '';
+  if (draft) setCustomLyricStatus('还有未保存的修改');
+  else if (entry) setCustomLyricStatus('已读取本地自定义歌词', 'good');
   else setCustomLyricStatus('提示：带 [00:12.00] 时间轴会更精准；纯文本会自动铺开');
   openAnimatedModal(document.getElementById('custom-lyric-modal'));
   setTimeout(() => customLyricInput().focus(), 120);
@@ -163,6 +167,7 @@ function saveCustomLyricForCurrent(): void {
     setCustomLyricStatus(text ? '没有识别到可显示的歌词行' : '请输入歌词内容', 'fail');
     return;
   }
+  customLyricDrafts.delete(key);
   customLyricMap[key] = { text, updatedAt: Date.now() };
   customLyricPrefs[key] = 'custom';
   const saved = saveCustomLyricMap();
@@ -181,6 +186,7 @@ function deleteCustomLyricForCurrent(): void {
     setCustomLyricStatus(key ? '当前歌曲没有自定义歌词' : '请先播放或选择一首歌', 'fail');
     return;
   }
+  customLyricDrafts.delete(key);
   delete customLyricMap[key];
   delete customLyricPrefs[key];
   saveCustomLyricMap();
@@ -194,6 +200,10 @@ function deleteCustomLyricForCurrent(): void {
 function isShownLyricKey(key: string): boolean {
   return songCustomCoverKey(currentCoverSong()) === key;
 }
+
+customLyricInput().addEventListener('input', () => {
+  customLyricDrafts.set(songCustomCoverKey(customLyricEditorSong), customLyricInput().value);
+});
 
 shareRecord(CUSTOM_LYRIC_STORE_KEY, {
   read: readCustomLyricMap,
