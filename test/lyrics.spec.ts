@@ -258,6 +258,12 @@ test('own lyrics belong to the song whose editor was opened', async ({ page }) =
   await expect(status).toHaveText('没有识别到可显示的歌词行');
 
   await input.fill('mine\n\n<00:05.60>own');
+  // Text selected past the editor's end, then a click beside it.
+  await input.hover();
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  expect(await page.evaluate(() => openModalLayer()?.id)).toBe('custom-lyric-modal');
   await page.mouse.click(5, 5);
   await expect(input).toBeHidden();
   await page.evaluate(() => openCustomLyricModal());

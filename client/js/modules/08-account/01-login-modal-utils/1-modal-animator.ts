@@ -184,8 +184,11 @@ function bindModalBackdropClose() {
     const mask = document.getElementById(id);
     if (!mask || mask.dataset.backdropBound) continue;
     mask.dataset.backdropBound = '1';
+    // Who selects text in the panel may let go beside it.
+    let pressed: EventTarget | null = mask;
+    mask.addEventListener('pointerdown', event => (pressed = event.target));
     mask.addEventListener('click', event => {
-      if (event.target === mask) close();
+      if (event.target === mask && pressed === mask) close();
     });
   }
 }
