@@ -136,6 +136,16 @@ test.describe('in the browser of a phone', () => {
       await expect(page.locator('#control-title-text')).toHaveText(name);
     }
     await expect(page.locator('#track-detail-modal')).toBeHidden();
+
+    // A tap beside the panel only closes it.
+    const panel = page.locator('#playlist-panel');
+    const song = (await page.locator('#control-title-text').textContent())!;
+    await page.locator('#next-btn').tap();
+    await expect(panel).not.toHaveClass(/peek/);
+    await expect(page.locator('#control-title-text')).toHaveText(song);
+    await openQueue();
+    await panel.getByRole('button', { name: '关闭' }).tap();
+    await expect(panel).not.toHaveClass(/peek/);
   });
 
   test('a long touch pins the shelf once, whether the browser has a menu event for it or not', async ({ page }) => {
@@ -166,12 +176,12 @@ test.describe('in the browser of a phone', () => {
     });
     await atRest(page);
     await slider.scrollIntoViewIfNeeded();
-    const settings = () => page.evaluate(() => JSON.stringify(captureFxConsoleState()));
-    const before = await settings();
+    const before = await page.evaluate(() => captureFxConsoleState());
     const { x, y, width, height } = (await slider.boundingBox())!;
     await drag(page, [x + width / 3, y + height / 2], [x + width / 3, y + 120]);
     await expect.poll(async () => (await slider.boundingBox())!.y).not.toBe(y);
-    expect(await settings()).toBe(before);
+    const changes = await page.evaluate(before => fxConsoleChangedKeys(before, captureFxConsoleState()), before);
+    expect(changes).toEqual({ fx: [], prefs: [] });
     expect(await page.evaluate(() => fxConsoleHistory.length)).toBe(0);
   });
 });

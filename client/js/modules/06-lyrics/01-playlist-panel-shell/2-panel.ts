@@ -68,6 +68,12 @@ function closePlaylistPanelSoft(_label?: string): boolean {
   return true;
 }
 
+/** For a finger, whose × also ends the pin: on a phone the panel covers everything else. */
+function closePlaylistPanel(): void {
+  if (playlistPanelPinned) setPlaylistPanelPinned(false);
+  closePlaylistPanelSoft('close-button');
+}
+
 // ---- Pin ----
 
 function applyPlaylistPanelPinState(openPanel?: boolean): void {

@@ -416,16 +416,21 @@ function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
   closePlaylistPanelSoft('window-leave');
 }
 
-// A finger can't move away from the panel: it taps beside it. In the strip at the edge its tap has just opened it.
-function closePlaylistPeekOnTapBeside(e: MouseEvent): void {
-  if ((e as PointerEvent).pointerType !== 'touch' || e.clientX < PLAYLIST_PANEL_EDGE_TRIGGER_X) return;
-  if (!$playlistPanel.classList.contains('peek') || e.composedPath().includes($playlistPanel)) return;
-  setPeek($playlistPanel, false, 'pl');
+// A finger can't move away from the panel: it taps beside it, and means nothing that lies there.
+function closePlaylistPanelOnTapBeside(e: PointerEvent | TouchEvent): void {
+  if ((e instanceof PointerEvent && e.pointerType !== 'touch') || playlistPanelPinned || layerOnTop()) return;
+  if (!$playlistPanel.matches('.peek, .show') || e.composedPath().includes($playlistPanel)) return;
+  e.stopImmediatePropagation();
+  if (e.type !== 'touchstart') return;
+  e.preventDefault(); // else a click follows
+  closePlaylistPanelSoft('tap-beside');
 }
 
 window.addEventListener('mousemove', handlePeekPointerMove);
-document.addEventListener('click', closePlaylistPeekOnTapBeside);
 document.addEventListener('mousedown', notePressBesidePlaylist, true);
+for (const type of ['pointerdown', 'touchstart'] as const) {
+  window.addEventListener(type, closePlaylistPanelOnTapBeside, { capture: true, passive: false });
+}
 document.addEventListener('mouseleave', closePlaylistPanelOnWindowLeave, true);
 window.addEventListener('blur', () => {
   if (!playlistPanelPinned) setTimeout(() => closePlaylistPanelSoft('window-blur'), 60);
