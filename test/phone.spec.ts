@@ -148,7 +148,9 @@ test.describe('in the browser of a phone', () => {
     await expect(panel).not.toHaveClass(/peek/);
   });
 
-  test('a long touch pins the shelf once, whether the browser has a menu event for it or not', async ({ page }) => {
+  test('a long touch pins the shelf once, whether the browser has a menu event or not, and a drag leafs', async ({
+    page,
+  }) => {
     await openPlayer(page, { account: true });
     const cdp = await page.context().newCDPSession(page);
     const touch = (type: 'touchStart' | 'touchEnd') =>
@@ -165,6 +167,9 @@ test.describe('in the browser of a phone', () => {
       await page.evaluate(() => new Promise(requestAnimationFrame));
       expect(await isPinned()).toBe(pinned);
     }
+    await page.evaluate(() => setShelfPinnedOpen(true, true));
+    await drag(page, [220, 620], [225, 450]);
+    await expect.poll(() => page.evaluate(() => shelfManager.getCenterIdx())).toBeGreaterThan(0);
   });
 
   test('a finger that scrolls the console leaves the slider alone that it starts on', async ({ page }) => {

@@ -5,6 +5,8 @@ const SHELF_CARD_MARGIN = 72;
 // An unpinned shelf that is always there leaves the scene around its cards alone.
 const SHELF_PASSIVE_MARGIN = 18;
 const SHELF_PREVIEW_MARGIN = 24;
+// About a row of an open list on a phone.
+const SHELF_DRAG_STEP_PX = 54;
 
 function raycasterFromPointerEvent(e: ShelfPoint): THREE.Raycaster {
   const raycaster = new THREE.Raycaster();
@@ -209,25 +211,45 @@ function bindLongTouchOnShelf(canvas: HTMLCanvasElement): void {
   });
 }
 
-// ---- The wheel ----
+// ---- The wheel, and a finger that does the same ----
 
 function leafShelfByWheel(e: WheelEvent): void {
-  if (!shelfManager || shelfManager.getMode() === 'off' || shelfPlaybackSwitchGuardActive() || isPointerOverUi(e))
-    return;
-  markRenderInteraction('shelf-wheel', 900);
   // With Shift held, browsers turn the wheel sideways.
-  const step = (e.deltaY || e.deltaX) > 0 ? 1 : -1;
-  if (shelfManager.hasOpenContent()) {
-    if (!isPointerOverContentList(e)) return;
-    takeWheel(e);
-    shelfManager.getContentList()!.scrollBy(step);
-  } else if (shelfManager.canInteract() && isPointerInShelfArea(e)) {
-    takeWheel(e);
-    shelfManager.scrollBy(step);
-  }
+  if (!leafShelf(e, (e.deltaY || e.deltaX) > 0 ? 1 : -1)) return;
+  // The scene would zoom.
+  e.preventDefault();
+  e.stopImmediatePropagation();
 }
 
-function isPointerOverContentList(e: WheelEvent): boolean {
+/** False when the shelf isn't there, or not under the pointer. */
+function leafShelf(e: ShelfPoint & { shiftKey?: boolean }, steps: number): boolean {
+  if (!shelfManager || shelfManager.getMode() === 'off' || shelfPlaybackSwitchGuardActive() || isPointerOverUi(e))
+    return false;
+  markRenderInteraction('shelf-wheel', 900);
+  const list = shelfManager.hasOpenContent() ? shelfManager.getContentList() : null;
+  const takes = list ? isPointerOverContentList(e) : shelfManager.canInteract() && isPointerInShelfArea(e);
+  if (takes) (list ?? shelfManager).scrollBy(steps);
+  return takes;
+}
+
+function bindFingerOnShelf(canvas: HTMLCanvasElement): void {
+  let start: Touch;
+  let leafedTo = 0;
+  const begin = ({ touches }: TouchEvent) => {
+    start = touches[0];
+    leafedTo = start.clientY;
+  };
+  const follow = ({ touches }: TouchEvent) => {
+    const steps = Math.trunc((leafedTo - touches[0].clientY) / SHELF_DRAG_STEP_PX);
+    if (!steps || touches.length > 1) return;
+    leafedTo -= steps * SHELF_DRAG_STEP_PX;
+    leafShelf(start, steps);
+  };
+  canvas.addEventListener('touchstart', begin, { passive: true });
+  canvas.addEventListener('touchmove', follow, { passive: true });
+}
+
+function isPointerOverContentList(e: ShelfPoint): boolean {
   const list = shelfManager.getContentList()!;
   const raycaster = raycasterFromPointerEvent(e);
   return (
@@ -235,7 +257,7 @@ function isPointerOverContentList(e: WheelEvent): boolean {
   );
 }
 
-function isPointerInShelfArea(e: WheelEvent): boolean {
+function isPointerInShelfArea(e: ShelfPoint & { shiftKey?: boolean }): boolean {
   const side = shelfManager.getMode() === 'side';
   const ready = !side || shelfPinnedOpen || shelfAlwaysVisible() || shelfAutoHiddenInputReady();
   if (!ready) return false;
@@ -244,13 +266,8 @@ function isPointerInShelfArea(e: WheelEvent): boolean {
   return inStrip || !!shelfCardUnder(e);
 }
 
-// The scene would zoom.
-function takeWheel(e: WheelEvent): void {
-  e.preventDefault();
-  e.stopImmediatePropagation();
-}
-
 renderer.domElement.addEventListener('click', clickShelf);
 bindLongTouchOnShelf(renderer.domElement);
+bindFingerOnShelf(renderer.domElement);
 renderer.domElement.addEventListener('contextmenu', toggleShelfPinFromMenu);
 renderer.domElement.addEventListener('wheel', leafShelfByWheel, { capture: true, passive: false });
