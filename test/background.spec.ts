@@ -139,7 +139,7 @@ test('a file that is no picture or video leaves the background as it was', async
   }
 });
 
-test('a large picture comes back, and so do the settings changed after it', async ({ page }) => {
+test('a large picture outlasts a reload, other settings and an undone reset', async ({ page }) => {
   const src = `data:image/webp;base64,${'A'.repeat(400_000)}`;
   await page.evaluate(src => {
     setCustomBackgroundImage(src);
@@ -148,6 +148,20 @@ test('a large picture comes back, and so do the settings changed after it', asyn
   await page.reload();
   const kept = await page.evaluate(() => [fx.backgroundMedia, fx.backgroundImage, fx.homeIconColor]);
   expect(kept).toEqual([{ type: 'image', src }, src, '#123456']);
+
+  const reset = page.locator('[onclick="resetFx()"]');
+  const undo = page.locator('#fx-console-undo');
+  const shown = () => page.evaluate(() => fx.backgroundImage);
+  await reset.dispatchEvent('click');
+  expect(await shown()).toBe('');
+  await expect(undo).toBeEnabled();
+  await undo.dispatchEvent('click');
+  expect(await shown()).toBe(src);
+  await reset.dispatchEvent('click');
+  await expect(undo).toBeEnabled();
+  await page.evaluate(() => setCustomBackgroundImage('data:image/png;base64,AAAA'));
+  await undo.dispatchEvent('click');
+  expect(await shown()).toBe('data:image/png;base64,AAAA');
 });
 
 test('the current cover takes the place of a chosen picture', async ({ page }) => {

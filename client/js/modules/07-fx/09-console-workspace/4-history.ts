@@ -7,7 +7,12 @@ interface FxConsoleState {
   startupResumeMode: string;
   startupAutoplay: boolean;
   startupFastSkip: boolean;
+  /** Only with presses: no slider changes it. */
+  background?: FxConsoleBackground;
 }
+
+/** The user's own picture, video or cover behind the scene, which snapshots leave out. */
+type FxConsoleBackground = Pick<FxSettings, (typeof FX_CONSOLE_BACKGROUND_KEYS)[number]>;
 
 type FxConsolePrefKey = (typeof FX_CONSOLE_PREF_KEYS)[number];
 
@@ -49,6 +54,7 @@ interface FxConsoleRangeTxn {
 
 const FX_CONSOLE_PREF_KEYS = ['closeBehavior', 'startupResumeMode', 'startupAutoplay', 'startupFastSkip'] as const;
 const FX_CONSOLE_EXCLUDED_FX_KEYS = ['backgroundAlbumCover'];
+const FX_CONSOLE_BACKGROUND_KEYS = ['backgroundMedia', 'backgroundImage', 'backgroundAlbumCover'] as const;
 const FX_CONSOLE_HISTORY_LIMIT = 40;
 const FX_CONSOLE_MERGE_MS = 650;
 
@@ -72,6 +78,15 @@ function captureFxConsoleState(): FxConsoleState {
   };
 }
 
+function captureFxConsoleBackground(): FxConsoleBackground {
+  const { backgroundMedia, backgroundImage, backgroundAlbumCover } = fx;
+  return { backgroundMedia, backgroundImage, backgroundAlbumCover };
+}
+
+function fxConsoleSameBackground(a?: FxConsoleBackground, b?: FxConsoleBackground): boolean {
+  return FX_CONSOLE_BACKGROUND_KEYS.every(key => a?.[key] === b?.[key]);
+}
+
 function fxConsoleValueEqual(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b);
 }
@@ -87,6 +102,10 @@ function fxConsoleChangedKeys(before: FxConsoleState, after: FxConsoleState): Fx
 
 function fxConsoleChangesEmpty({ fx, prefs }: FxConsoleChanges): boolean {
   return !fx.length && !prefs.length;
+}
+
+function fxConsoleStepEmpty({ before, after, changes }: Pick<FxConsoleHistoryRecord, 'before' | 'after' | 'changes'>) {
+  return fxConsoleChangesEmpty(changes) && fxConsoleSameBackground(before.background, after.background);
 }
 
 function fxConsoleMergeChanges(records: FxConsoleHistoryRecord[]): FxConsoleChanges {
@@ -132,7 +151,7 @@ function pushFxConsoleHistory(
   adapter?: FxConsoleInputAdapter,
 ): void {
   const changes = fxConsoleChangedKeys(before, after);
-  if (fxConsoleHistoryApplying || fxConsoleChangesEmpty(changes)) return;
+  if (fxConsoleHistoryApplying || fxConsoleStepEmpty({ before, after, changes })) return;
   const time = Date.now();
   const last = fxConsoleHistory.at(-1);
   if (mergeable && last?.controlKey === controlKey && time - last.time < FX_CONSOLE_MERGE_MS) {
@@ -177,9 +196,10 @@ function recordFxConsoleClick(event: Event): void {
   const entry = fxConsoleEntryForElement(element);
   if (fxConsoleHistoryApplying || !entry || !fxConsoleClickIsReversible(element, entry)) return;
   const label = fxConsoleHistoryControlLabel(entry, element);
-  const before = captureFxConsoleState();
+  const capture = () => ({ ...captureFxConsoleState(), background: captureFxConsoleBackground() });
+  const before = capture();
   setTimeout(() => {
-    const after = captureFxConsoleState();
+    const after = capture();
     if (!element.closest('#preset-grid, #user-archive-grid')) keepFxConsoleView(before, after);
     pushFxConsoleHistory(label, `${entry.id}:${label}`, before, after);
   });
@@ -319,11 +339,17 @@ function fxConsoleApplyState(
   allowAdapter?: boolean,
 ): boolean {
   if (!state || fxConsoleHistoryApplying) return false;
+  if (records.every(fxConsoleStepEmpty)) return false;
   const changes = fxConsoleMergeChanges(records);
-  if (fxConsoleChangesEmpty(changes)) return false;
-  const save: FxSaveOptions = { user: true, reason: 'consoleHistoryUndo', fields: changes.fx };
+  const background = fxConsoleBackgroundBefore(records);
+  const fields = background ? [...changes.fx, ...FX_CONSOLE_BACKGROUND_KEYS] : changes.fx;
+  const save: FxSaveOptions = { user: true, reason: 'consoleHistoryUndo', fields };
   fxConsoleHistoryApplying = true;
   try {
+    if (background) {
+      Object.assign(fx, background);
+      updateCustomBackgroundControls();
+    }
     const adapter = allowAdapter && records.length === 1 && !changes.prefs.length ? records[0].adapter : undefined;
     if (!(adapter && fxConsoleReplayInput(adapter, state, changes)) && changes.fx.length) {
       fxConsoleApplySettings(state, changes.fx, save);
@@ -343,6 +369,16 @@ function fxConsoleApplyState(
       renderFxConsoleHistory();
     });
   }
+}
+
+/** What the records have taken from behind the scene; null when nothing, or when another has been chosen since. */
+function fxConsoleBackgroundBefore(records: FxConsoleHistoryRecord[]): FxConsoleBackground | null {
+  const now = captureFxConsoleBackground();
+  let background = now;
+  for (const { before, after } of records.toReversed()) {
+    if (before.background && fxConsoleSameBackground(after.background, background)) background = before.background;
+  }
+  return fxConsoleSameBackground(background, now) ? null : background;
 }
 
 /** Moves the control back as the user would. Tells whether that was enough. */
