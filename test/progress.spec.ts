@@ -60,7 +60,11 @@ test('while the user drags, the preview follows and the sound rests; then it goe
 
 test('a paused track stays paused, and a cancelled drag stays where it was', async ({ page }) => {
   await playInView(page);
-  await page.evaluate(() => void audio!.pause());
+  await page.evaluate(() => {
+    commitProgressSeek(5, true);
+    return togglePlay(); // before its sound fades in
+  });
+  expect(await state(page)).toMatchObject({ paused: true, position: 5 });
   await page.mouse.click(...(await pointAt(page, 0.5)));
   await expect.poll(() => state(page)).toMatchObject({ paused: true, position: 10, preview: null });
 
@@ -109,8 +113,15 @@ test('while a seek still loads, a new drag and a pause keep the track silent', a
   await page.mouse.up();
   expect(await state(page)).toMatchObject({ paused: false });
 
-  await page.evaluate(() => togglePlay());
-  await page.evaluate(() => void ((window as any).loading = false));
+  await page.evaluate(() => {
+    // It arrives before the element tells of the pause.
+    audio!.pause = function () {
+      HTMLMediaElement.prototype.pause.call(this);
+      (window as any).loading = false;
+      this.dispatchEvent(new Event('seeked'));
+    };
+    return togglePlay();
+  });
   await expect.poll(() => state(page)).toMatchObject({ paused: true, preview: null });
   expect(await page.evaluate(() => playing)).toBe(false);
 });

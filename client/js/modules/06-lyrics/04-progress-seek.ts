@@ -434,6 +434,7 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
   }
   clearStageLyricRestoreWarmup(); // the lyrics no longer wait for a restored position
   if (resumeAfterSeek) primeProgressSeekPlayback(media, mediaSrc, serial);
+  const { paused } = media;
   renderProgressPreview(target, duration);
   syncBeatMapPlaybackCursor(target, true);
   saveLastPlaybackSnapshot(true, 'seek');
@@ -448,6 +449,8 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
     if (superseded()) return false;
     if (!reached) console.warn('[ProgressSeek] target did not settle before fallback handoff');
   }
+  // A pause meanwhile isn't undone. Its event may be yet to come.
+  if (media.paused && !paused) state.previewClockShouldRun = false;
   const isLost = state.previewClockShouldRun && !reached;
   restoreProgressSeekAudio(media, mediaSrc, state.previewClockShouldRun && reached, serial);
   if (isLost) resumeLostSeek(target, () => !superseded() && media.paused);
@@ -522,11 +525,6 @@ function bindPlaybackProgressEvents(media: HTMLAudioElement | null): void {
     media.addEventListener(name, updatePlaybackProgressUi);
   }
   media.addEventListener('timeupdate', () => tickTamskethAutoMix());
-  media.addEventListener('pause', () => {
-    // A pause while a seek is under way isn't undone by its arrival.
-    const { active, previewSettleMedia } = progressDragState;
-    if (!active && media.paused && media === previewSettleMedia) progressDragState.previewClockShouldRun = false;
-  });
 
   const isCurrent = () => media === audio && media.__vorlaneTrackSwitchToken === trackSwitchToken;
   for (const name of ['play', 'playing', 'pause', 'ended', 'emptied', 'abort', 'error'] as const) {

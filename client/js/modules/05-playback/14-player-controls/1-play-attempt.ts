@@ -181,7 +181,7 @@ async function completeAudioPlayStart(
   if (!playbackAttemptStillCurrent(media, token)) return false;
   await ensurePlaybackAudioGraph(reason);
   if (!playbackAttemptStillCurrent(media, token)) return false;
-  if (token === pressedTrackToken && media?.paused) return true;
+  if (token === pressedTrackToken && (media?.paused || audioFadeOutDone)) return true;
   switchPlaybackVisualToNadri();
   playing = true;
   soundingTrackToken = token;
