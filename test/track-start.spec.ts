@@ -219,12 +219,15 @@ test('the position restored at start-up is used once, for its song, and stays in
   });
   expect(await position()).toBeLessThan(11);
 
-  // Nor does a press of play lose it meanwhile.
-  await page.route('**/song/url?*', () => {}, { times: 1 });
-  play(page, 0, { resumeAt: 12 });
-  await expect.poll(() => page.evaluate(() => currentIdx)).toBe(0);
-  await page.evaluate(() => togglePlay());
-  expect(await position()).toBeGreaterThan(11.9);
+  // Nor does a press of play lose it meanwhile, also when the song that played starts anew.
+  for (let round = 0; round < 2; round++) {
+    await page.route('**/song/url?*', () => {}, { times: 1 });
+    play(page, 0, { resumeAt: 12 });
+    await expect.poll(() => page.evaluate(() => currentIdx)).toBe(0);
+    await page.evaluate(() => togglePlay());
+    expect(await position()).toBeGreaterThan(11.9);
+    expect(await page.evaluate(() => audioHoldsPreviousTrack())).toBe(false);
+  }
 });
 
 test('a mixed hand-over goes on with the prepared element and lets the old one go', async ({ page }) => {

@@ -27,7 +27,7 @@ async function togglePlay(): Promise<void> {
         return;
       }
       // After a queue edit, the element may still hold a song that isn't the current one.
-      if (!playbackMediaMatchesCurrentQueueItem(audio)) {
+      if (!playbackMediaMatchesCurrentQueueItem(audio) || audioHoldsPreviousTrack()) {
         // Or its start is still under way, maybe somewhere inside the song.
         const resumeAt = newestStartedSong === playQueue[currentIdx] ? newestStartSeconds : 0;
         await playQueueAt(currentIdx, {
