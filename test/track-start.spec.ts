@@ -402,14 +402,15 @@ test('a browser that refuses to start a local file’s sound asks for a press of
 
 test.describe('a song without a stream', () => {
   test('plays from another service, whose copy takes its place', async ({ page }) => {
-    await openQueue(page, [song('none', { name: 'Tide (Live)' }), song('2')]);
+    await openQueue(page, [song('none', { name: 'Tide (Live)', albumId: 7 }), song('2')]);
     await signInToQq(page);
     const found = [onQq('other', 'Ebb'), onQq('twin', 'Tide')];
     await page.route('**/api/qq/search?*', route => route.fulfill({ json: { songs: found } }));
     expect(await play(page, 0)).toBe(true);
     await expect.poll(() => state(page)).toEqual({ name: 'Tide', playing: true, sounds: true, stream: 'twin' });
     expect(await notices(page)).toEqual(['已自动切换音源', '正在自动换源']);
-    expect(await page.evaluate(() => playQueue[0].autoFallbackFrom)).toBe('netease');
+    const [copy] = await page.evaluate(() => playQueue);
+    expect(copy).toMatchObject({ autoFallbackFrom: 'netease', __albumGaplessKey: 'netease:7' });
   });
 
   test('keeps its place when the copy fails as well, and the next one plays from its beginning', async ({ page }) => {

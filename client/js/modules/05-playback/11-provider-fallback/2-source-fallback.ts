@@ -345,6 +345,7 @@ async function tryAutoPlaybackFallback(
         idx = currentQueueIndexOf(song);
       };
       candidate.autoFallbackFrom = songProviderKey(song);
+      keepAlbumPlace(candidate, song);
       playQueue[idx] = hydrateCustomCover(candidate);
       showQueueEditOfFallback('source-fallback-provisional');
       const start = playQueueAt(idx, {

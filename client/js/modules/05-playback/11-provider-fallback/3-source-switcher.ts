@@ -252,6 +252,7 @@ async function switchCurrentSongSource(provider: ServiceKey): Promise<void> {
       return;
     }
     replacement = hydrateCustomCover(match);
+    keepAlbumPlace(replacement, song);
     playQueue[currentIdx] = replacement;
     closeControlSourceSwitcher();
     safeRenderQueuePanel('manual-source-switch', { scrollCurrent: miniQueueOpen });

@@ -67,6 +67,12 @@ function albumGaplessSongKey(song?: Song | null): string {
   return ids[provider] ? `${provider}:${ids[provider]}` : '';
 }
 
+/** Lets another service's copy stand for the song in its album. */
+function keepAlbumPlace(copy: Song, song: Song): void {
+  copy.__albumGaplessKey = albumGaplessSongKey(song);
+  copy.__albumTrackIndex = song.__albumTrackIndex;
+}
+
 function albumGaplessCoverKey(song?: Song | null): string {
   return String(song?.customCover || song?.cover || song?.picUrl || song?.albumCover || song?.coverUrl || '').trim();
 }
@@ -188,8 +194,7 @@ async function resolveAlbumGaplessTrack(song: Song): Promise<{ song: Song; data:
   if (data?.url) return { song, data };
   const alternate = await searchAlternatePlatformSong(song);
   if (!alternate) return null;
-  alternate.__albumGaplessKey = albumGaplessState.albumKey;
-  alternate.__albumTrackIndex = song.__albumTrackIndex;
+  keepAlbumPlace(alternate, song);
   const alternateData = await resolveAlbumGaplessPlaybackData(alternate);
   return alternateData?.url ? { song: alternate, data: alternateData } : null;
 }
