@@ -50,6 +50,13 @@ test('a queue item sounds, shows itself, and its end leads on to the next', asyn
   await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
   expect(await home(), 'whoever is on the home screen stays there').toBe(true);
 
+  // A song that is chosen during an outage waits, too.
+  isAway = true;
+  await page.evaluate(() => void playQueuedSong(0));
+  await expect.poll(() => notices(page)).toEqual(['连接中断', '连接中断']);
+  isAway = false;
+  await expect.poll(() => state(page)).toEqual({ name: 'Song 1', playing: true, sounds: true, stream: '1' });
+
   // A cleared queue lets the track end, and the player rests.
   await page.evaluate(() => {
     clearQueue();

@@ -20,8 +20,6 @@ interface PlayQueueOptions {
   suppressPlayFailureNotice?: boolean;
   autoRepeat?: boolean;
   skipShuffleOrder?: boolean;
-  /** The player goes on by itself: without the backend, it starts the song when that is back. */
-  waitsForBackend?: boolean;
   /** A restart by stall recovery. */
   resumeRecovery?: boolean;
   /** False starts at full volume. */
@@ -137,9 +135,11 @@ async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<bo
     try {
       return await playTrackStream(start);
     } catch (error) {
-      const isWanted = () => trackStartStillCurrent(start);
-      if (opts.waitsForBackend && (await waitForLostBackend(isWanted))) {
-        return await playQueueAt(start.idx, { ...opts, waitsForBackend: false }); // its words and cover are missing, too
+      // Start-up playback tries again by itself.
+      const isStartup = sourceFallbackRecoveryFromOptions(opts)?.silent ?? opts.startupAutoplay;
+      if (!isStartup && (await waitForLostBackend(() => trackStartStillCurrent(start)))) {
+        // From the beginning, since its words and cover are missing, too. A recovery has run out of time meanwhile.
+        return await playQueueAt(start.idx, { ...opts, sourceFallbackRecovery: null });
       }
       return await settleFailedStart(start, error, 'Play failed:', '当前歌曲加载失败，正在尝试队列里的下一首。');
     }
@@ -389,12 +389,7 @@ function continueAfterTrackEnd(media: HTMLMediaElement, token: number): void {
   if (playAlbumGaplessNextOnEnded(token)) return;
   setTimeout(() => {
     if (playMode !== 'single') return nextTrack();
-    const opts = {
-      autoRepeat: true,
-      waitsForBackend: true,
-      preserveHomeState: true,
-      suppressPlayFailureNotice: true,
-    };
+    const opts = { autoRepeat: true, preserveHomeState: true, suppressPlayFailureNotice: true };
     playQueueAt(currentIdx, opts).then(tellUntoldPlayFailure);
   }, 0);
 }

@@ -47,8 +47,6 @@ const ALBUM_GAPLESS_START: PlayQueueOptions = {
   suppressPlayFailureNotice: true,
   preserveHomeState: true,
 };
-/** The same without a prepared stream. */
-const ALBUM_GAPLESS_ANEW: PlayQueueOptions = { ...ALBUM_GAPLESS_START, waitsForBackend: true };
 const ALBUM_GAPLESS_RESTORE_MS = 120;
 
 // ---- Which songs belong together ----
@@ -204,7 +202,7 @@ function playAlbumGaplessNextOnEnded(token: number): boolean {
   if (!albumGaplessQueueCanAdvance(currentIdx)) return false;
   const next = currentIdx + 1;
   setTimeout(() => {
-    if (token === trackSwitchToken) playQueueAt(next, ALBUM_GAPLESS_ANEW).then(tellUntoldPlayFailure);
+    if (token === trackSwitchToken) playQueueAt(next, ALBUM_GAPLESS_START).then(tellUntoldPlayFailure);
   }, 0);
   return true;
 }

@@ -415,6 +415,6 @@ function restartAlbumGaplessTrack({ index, media }: AlbumGaplessPreload, outgoin
   if (owner === media && outgoing && outgoing !== media) emptyMediaElement(outgoing);
   setTimeout(() => {
     if (token !== trackSwitchToken || currentIdx !== index || audio !== owner) return;
-    playQueueAt(index, ALBUM_GAPLESS_ANEW).then(tellUntoldPlayFailure);
+    playQueueAt(index, ALBUM_GAPLESS_START).then(tellUntoldPlayFailure);
   }, 0);
 }

@@ -125,7 +125,7 @@ async function startSteppedTrack(manual?: boolean, direction: 1 | -1 = 1): Promi
   try {
     await playQueueAt(currentIdx, {
       // Whoever is on the home screen stays there when the player goes on by itself.
-      ...(manual ? { manual: true } : { waitsForBackend: true, preserveHomeState: true }),
+      ...(manual ? { manual: true } : { preserveHomeState: true }),
       passesUnreadable: direction,
       suppressPlayFailureNotice: true,
       // The queue is shuffled already: walk it.
