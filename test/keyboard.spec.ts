@@ -32,7 +32,11 @@ test('a dialog takes the focus, keeps Tab inside, and gives the focus back', asy
     walk.push(await page.evaluate(() => document.activeElement!.id || document.activeElement!.textContent!));
   }
   expect(walk).toEqual(['cover-crop-zoom', '取消', '使用封面', 'cover-crop-zoom', '使用封面', '取消']);
-  await page.evaluate(() => closeAnimatedModal(document.getElementById('cover-crop-modal')));
+  const pressed = await page.evaluate(() => {
+    closeAnimatedModal(document.getElementById('cover-crop-modal'));
+    return document.elementFromPoint(400, 250)!.closest('.modal-mask');
+  });
+  expect(pressed, 'the dialog that fades').toBe(null);
   expect(await focused(page)).toBe('home-btn');
 });
 

@@ -12,6 +12,7 @@ function openAnimatedModal(mask?: HTMLElement | null) {
   if (!mask) return;
   raiseModal(mask);
   closingModals.delete(mask);
+  mask.inert = false;
   mask.classList.add('show');
   if (typeof gsap === 'undefined') Object.assign(mask.style, { display: 'flex', visibility: 'visible', opacity: '1' });
   else fadeModalIn(mask);
@@ -58,6 +59,7 @@ function closeAnimatedModal(mask?: HTMLElement | null, afterClose?: () => void) 
     return;
   }
   closingModals.add(mask);
+  mask.inert = true;
   const panel = mask.querySelector<HTMLElement>('.modal');
   stopModalMotion(mask, panel);
   if (panel) {
@@ -69,6 +71,7 @@ function closeAnimatedModal(mask?: HTMLElement | null, afterClose?: () => void) 
     ease: 'power2.inOut',
     onComplete() {
       mask.classList.remove('show');
+      mask.inert = false;
       gsap.set(mask, { clearProps: 'display,visibility,opacity' });
       if (panel) gsap.set(panel, { clearProps: 'opacity,visibility,transform,filter' });
       afterClose?.();
@@ -146,6 +149,11 @@ function leaveFieldInModal(event: KeyboardEvent): void {
   if (layer?.contains(event.target as Node)) layer.querySelector<HTMLElement>('.modal')?.focus({ preventScroll: true });
 }
 
+// The second press of a double click that has closed a dialog isn't meant for what lies behind it.
+function ignorePressAfterClosing(event: MouseEvent): void {
+  if (event.detail > 1 && document.querySelector('.modal-mask[inert]')) event.stopPropagation();
+}
+
 /** Closes the dialog on top, as its "cancel" would. The login dialog goes with the panels where nothing else is open. */
 function cancelModalOnTop(): boolean {
   const isSearching = $results.classList.contains('show');
@@ -170,6 +178,7 @@ function cancelModalOnTop(): boolean {
 
 document.addEventListener('keydown', keepTabInModal);
 document.addEventListener('keydown', leaveFieldInModal);
+for (const type of ['click', 'dblclick'] as const) document.addEventListener(type, ignorePressAfterClosing, true);
 
 /** A click on the dark around a panel closes these dialogs; the others close only through their own controls. */
 function bindModalBackdropClose() {
