@@ -67,6 +67,21 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
   await page.locator('#collect-btn').click();
   await page.locator('[data-collect-pid]', { hasText: '还没开始的歌单' }).click();
   await expect(page.locator('.pl-detail-row')).toHaveCount(1);
+
+  // The queue stays where it is meanwhile.
+  await page.locator('#tab-queue').click();
+  await expect(page.locator('.queue-item.now')).toBeInViewport();
+  const place = await page.evaluate(async () => {
+    const panel = document.getElementById('playlist-panel')!;
+    await until(() => !gsap.isTweening(panel));
+    panel.scrollTop = 9000;
+    collectTargetSong = playQueue[200];
+    void addCollectTargetToPlaylist(playlistPanelDetailState.playlist!.id);
+    await until(() => playlistPanelDetailState.tracks.length === 2);
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    return panel.scrollTop;
+  });
+  expect(place).toBe(9000);
 });
 
 test('the catalogue loads page by page, and one failing service leaves the others', async ({ page }) => {

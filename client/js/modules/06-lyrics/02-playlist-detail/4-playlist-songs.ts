@@ -322,13 +322,13 @@ function playlistPanelNoticeHtml(text: unknown, isError?: boolean): string {
 
 // ---- Scrolling ----
 
-/** Brings the open playlist's card to the top of the panel. */
+/** Brings the open playlist's card to the top of the panel, unless another tab is shown by now. */
 function scrollPlaylistPanelDetailIntoView(key: string): void {
   const panel = playlistPanelElement();
   if (!panel || !key) return;
   requestAnimationFrame(() => {
     const detail = panel.querySelector(`[data-pl-detail="${CSS.escape(key)}"]`);
-    if (!detail) return;
+    if (!detail?.checkVisibility()) return;
     const before = detail.previousElementSibling;
     const anchor = before?.matches('.pl-card') ? before : detail;
     smoothScrollTo(panel, offsetInScroller(panel, anchor) - PLAYLIST_DETAIL_CARD_TOP, 0.32);
