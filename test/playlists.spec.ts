@@ -57,11 +57,20 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
   await expect.poll(() => page.evaluate(() => playing)).toBe(true);
   await expect.poll(() => queueLength(page)).toBe(412);
 
-  // A song that is collected into the open playlist is there at once.
   await page.evaluate(() => {
     switchPlaylistTab('playlists');
     togglePlaylistPanel(true);
   });
+  // The list of liked songs follows the heart.
+  await page.locator('.pl-card', { hasText: '我喜欢的音乐' }).click();
+  const liked = page.locator('[data-pl-detail-row]');
+  await expect(liked).not.toHaveCount(0);
+  const before = await liked.count();
+  await page.locator('#heart-btn').click();
+  await expect(liked).not.toHaveCount(before);
+  await expect(page.locator('.pl-card.expanded')).toContainText(`${await liked.count()} 首`);
+
+  // A song that is collected into the open playlist is there at once.
   await page.locator('.pl-card', { hasText: '还没开始的歌单' }).click();
   await expect(page.locator('.pl-detail-notice')).toBeVisible();
   await page.locator('#collect-btn').click();

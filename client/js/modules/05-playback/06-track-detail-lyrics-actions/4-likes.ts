@@ -307,6 +307,7 @@ async function toggleLikeSong(song?: Song | null) {
     });
     if (reply?.error || reply?.success === false) throw new Error(reply.error || reply.message || 'LIKE_FAILED');
     likedSongMap[key] = !!(reply?.liked ?? next);
+    if (likedSongMap[key] === next) updateLikedPlaylist(song!, next);
     showToast(next ? '已加入红心喜欢' : '已取消红心');
   } catch (error) {
     likedSongMap[key] = !next;

@@ -93,6 +93,28 @@ function reloadPlaylistPanelDetail(provider: unknown, pid: unknown): void {
   loadMorePlaylistPanelDetailTracks('initial');
 }
 
+/** The account's list of liked songs follows the heart, in its count and, where it's open, in its songs. */
+function updateLikedPlaylist(song: Song, liked: boolean): void {
+  const provider = songProviderKey(song);
+  const own = userPlaylists.filter(pl => playlistPanelGroupKey(pl) === provider && !pl.subscribed);
+  const playlist =
+    own.find(({ specialType }) => Number(specialType) === 5) ?? own.find(pl => isLikedPlaylistContext(pl.id, '', pl));
+  if (!playlist) return;
+  const change = liked ? 1 : -1;
+  playlist.trackCount = Math.max(0, (Number(playlist.trackCount) || 0) + change);
+  const state = playlistPanelDetailState;
+  if (state.key === playlistReorderKey(playlist)) {
+    const loaded = state.tracks.length;
+    const others = state.tracks.filter(track => songAccountStateKey(track) !== songAccountStateKey(song));
+    state.tracks = liked ? [cloneSong(song), ...others] : others;
+    state.total = playlist.trackCount;
+    state.nextOffset += state.tracks.length - loaded;
+  }
+  playlistCatalogRevision++;
+  renderUserPlaylistsList({ preserveScroll: true });
+  scheduleShelfRebuild('playlist-like', true);
+}
+
 function closePlaylistPanelDetail(): void {
   cancelPlaylistPanelDetailRequest();
   Object.assign(playlistPanelDetailState, { key: '', tracks: [], playlist: null, error: '', message: '' });
