@@ -138,6 +138,7 @@ async function addCollectTargetToPlaylist(pid?: string | number) {
     if (!reply || reply.error || reply.success === false) throw new Error(collectResultMessage(reply));
     showToast('已收藏到歌单');
     if (collectTargetSong === song) closeCollectModal(); // it may be open for another song by now
+    if (isLikedPlaylistContext(`${provider}:${pid}`)) syncLikeStatusForSongs([song]);
     void refreshUserPlaylists(true);
     reloadPlaylistPanelDetail(provider, pid);
     setTimeout(async () => {
