@@ -115,6 +115,12 @@ test('a press beside the home screen shows the scene, and the Home button brings
   await page.mouse.click(left - 40, 300);
   await page.keyboard.up('Shift');
   expect(await shown()).toBe(true);
+  // Text selected past the end of the search field.
+  await page.locator('#search-input').hover();
+  await page.mouse.down();
+  await page.mouse.move(left - 13, 300);
+  await page.mouse.up();
+  expect(await shown()).toBe(true);
 
   await page.evaluate(() => (document.title = ''));
   await page.mouse.click(left - 13, 300);

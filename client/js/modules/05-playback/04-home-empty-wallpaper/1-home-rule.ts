@@ -131,6 +131,8 @@ function isHomeBlankDismissClick(e?: MouseEvent | null): boolean {
   if (e.button || e.ctrlKey || e.metaKey || e.altKey || e.shiftKey) return false;
   // Whoever presses the splash again and again, or a page that was too busy to answer, doesn't mean what came up since.
   if (e.detail > 1 || e.timeStamp < emptyHomeShownAt) return false;
+  // Text selected in the search field may end beside it.
+  if (e.detail && searchPress !== 'beside') return false;
   const target = e.target as Element | null;
   if (!target?.closest || target.closest(HOME_SOLID_SELECTOR)) return false;
   const home = document.getElementById('empty-home')?.getBoundingClientRect();
