@@ -211,8 +211,10 @@ test('a phone signs in with a code, and its number leaves the form', async ({ pa
   const phone = page.locator('#netease-phone-input');
   const code = page.locator('#netease-phone-captcha-input');
   const send = page.locator('#netease-phone-code-btn');
+  await code.press('Enter');
+  await expect(page.locator('#netease-phone-note')).toHaveText('请先输入网易云绑定手机号');
   await phone.fill('+86 138-001 38');
-  await send.click();
+  await phone.press('Enter');
   await expect(page.locator('#netease-phone-note')).toHaveText('这个号码收不到验证码');
   await expect(send).toHaveText('获取验证码');
   replies['/api/login/phone/captcha'] = {};
