@@ -171,6 +171,15 @@ test('a stream proves a Kugou account signed in, and a membership only when veri
   ]);
 });
 
+test('the corner shows the first account in the user’s order, whichever answers first', async ({ page }) => {
+  const replies: Replies = { netease: { loggedIn: true, nickname: 'Kite' } };
+  await openWith(page, replies, { 'vorlane-account-provider-order-v1': '["qq"]' });
+  expect(await pills(page)).toEqual(['netease']);
+  replies.qq = qq;
+  await page.evaluate(() => refreshQQLoginStatus());
+  expect(await pills(page)).toEqual(['qq']);
+});
+
 test('pills follow the chosen order, drag into another, and a click opens its own account', async ({ page }) => {
   await page.setViewportSize({ width: 1000, height: 500 }); // a narrow window shows one pill
   const name = '"><img src=x onerror="window.hit=1">';

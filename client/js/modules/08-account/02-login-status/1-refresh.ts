@@ -103,7 +103,7 @@ async function refreshLoginStatus(): Promise<any> {
   loginStatus = reply || { loggedIn: false };
   loginCheckNumbers.set(loginStatus, check.number);
   runLoginStep('[LoginAudit]', () => auditProviderVipState('netease', loginStatus));
-  if (loginStatus.loggedIn && !hasPlatformLogin(activeAccountProvider)) activeAccountProvider = 'netease';
+  if (loginStatus.loggedIn && !check.before.loggedIn) showFirstAccount();
   runLoginStep('[LoginRender]', renderUserBtn);
   if (loginStatus.loggedIn) {
     loadAccountLibrary();
@@ -192,7 +192,13 @@ function followTimedLogin(service: TimedLoginService, before: ProviderLoginStatu
   } else if (status.stale && stale) {
     showToast(stale);
   }
-  if (!hasPlatformLogin(activeAccountProvider)) activeAccountProvider = firstLoggedProvider();
+  const isFound = status.loggedIn && !before.loggedIn;
+  if (isFound || !hasPlatformLogin(activeAccountProvider)) showFirstAccount();
+}
+
+/** The first in the user's order, whichever service has answered first. */
+function showFirstAccount(): void {
+  activeAccountProvider = accountProviderOrder().find(hasPlatformLogin) ?? 'netease';
 }
 
 /** Remembers whether the service was found signed in, and tells how it was found before. */
