@@ -96,6 +96,9 @@ test('a finger presses what it taps, and one pop-up at a time stands over the co
     await expect(popups.filter({ visible: true })).toHaveCount(1);
     await expect(popups.filter({ visible: true })).toHaveId(popup!);
   }
+  // The notice of a preview has the same place.
+  await page.evaluate(() => showTrialBanner({ loggedIn: true }, 'netease'));
+  await page.locator('.mini-queue-item').tap({ trial: true, timeout: 10_000 });
 });
 
 test('a song whose service only the desktop signs in to is offered elsewhere', async ({ page }) => {
