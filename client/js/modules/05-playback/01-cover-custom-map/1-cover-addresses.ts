@@ -37,6 +37,9 @@ function pictureAddress(src: unknown): string {
   return !hasScheme || isInlineCoverSrc(address) || isProxyableCoverUrl(address) ? address : '';
 }
 
+/** Takes the place of a picture that doesn't load: the browser would draw a broken one. */
+const BLANK_PICTURE = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" />';
+
 /** An img of the picture at `src`, or `blank` when there is none to load. */
 function pictureHtml(src: unknown, attributes: string, blank: string): string {
   const address = pictureAddress(src);

@@ -164,7 +164,8 @@ function detailRow(label: string, value?: string): string {
 }
 
 function detailCoverHtml(src: string): string {
-  return pictureHtml(src, 'class="detail-cover"', '<div class="detail-cover"></div>');
+  const attributes = 'class="detail-cover" onerror="this.src = BLANK_PICTURE"';
+  return pictureHtml(src, attributes, '<div class="detail-cover"></div>');
 }
 
 /** The small square of a song or playlist row. */

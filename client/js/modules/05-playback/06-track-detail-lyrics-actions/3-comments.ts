@@ -71,7 +71,7 @@ function renderDetailComments(comments: SongComment[]): string {
       const about = [user?.nickname || '音乐用户', likedCount && `${likedCount} 赞`, commentTimeLabel(time)];
       return `
         <div class="detail-comment">
-          ${pictureHtml(avatar, 'loading="lazy"', '<i></i>')}
+          ${pictureHtml(avatar, 'loading="lazy" onerror="this.src = BLANK_PICTURE"', '<i></i>')}
           <small>${escHtml(about.filter(Boolean).join(' · '))}</small>
           <p>${escHtml(content)}</p>
         </div>`;
