@@ -92,6 +92,18 @@ test('the player becomes the desktop, with a dock that comes to the pointer and 
   await pass(500);
   await expect(body).not.toHaveClass(hasClass('desktop-wallpaper-mode'));
   expect(await page.evaluate(() => fx.wallpaperMode)).toBe(false);
+
+  // One Escape closes the panel, the next one leaves the mode.
+  await page.evaluate(() => void toggleWallpaperModeFromUi());
+  await pass(2000);
+  await page.mouse.move(790, 40);
+  await pass(50);
+  await handle.press('ArrowDown');
+  await page.keyboard.press('Escape');
+  await expect(handle).toBeFocused();
+  await page.keyboard.press('Escape');
+  await pass(500);
+  await expect(body).not.toHaveClass(hasClass('desktop-wallpaper-mode'));
 });
 
 test('whatever a host answers or reports, the full-desktop switch ends up true to it', async ({ page }) => {

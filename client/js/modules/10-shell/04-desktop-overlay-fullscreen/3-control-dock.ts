@@ -280,7 +280,7 @@ function initDesktopModeControls(_host: Partial<DesktopWindow>): void {
     (lockToggle ?? iconsToggle)?.focus();
   });
   dock.addEventListener('keydown', event => {
-    if (event.key !== 'Escape') return;
+    if (event.key !== 'Escape' || !desktopModeControlDockState.open) return;
     consumeDesktopModeControlEvent(event);
     setDesktopModeControlsOpen(false);
     handle.focus();
