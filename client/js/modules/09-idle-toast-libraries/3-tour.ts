@@ -39,7 +39,7 @@ const visualGuideSteps: VisualGuideStep[] = [
     target: 'shelf',
     kicker: '05 / Visual',
     title: '歌单和视觉空间',
-    body: '左侧歌单架和 3D 舞台会展示当前音乐内容，DIY 模式还能调整视觉效果。',
+    body: '右侧歌单架和 3D 舞台会展示当前音乐内容，DIY 模式还能调整视觉效果。',
   },
   {
     selector: '#diy-mode-btn',
