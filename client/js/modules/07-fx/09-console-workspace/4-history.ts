@@ -428,7 +428,8 @@ function renderFxConsoleHistory(): void {
       '<p class="empty-line">调整设置后会在这里留下可回退记录</p>');
 }
 
-// Its button stands beside undo as long as there is something to make again.
+// Its button stands beside undo as long as there is something to make again: before it, where it doesn't push undo away
+// from the pointer.
 function showFxConsoleRedo(undo: HTMLElement | null): void {
   const shown = document.getElementById('fx-console-redo') as HTMLButtonElement | null;
   if (!fxConsoleUndone.length) {
@@ -444,7 +445,7 @@ function showFxConsoleRedo(undo: HTMLElement | null): void {
   redo.title = redo.ariaLabel = '重做刚撤销的设置';
   redo.textContent = '↷';
   redo.addEventListener('click', redoFxConsoleHistory);
-  undo?.after(redo);
+  undo?.before(redo);
 }
 
 function fxConsoleHistoryRow({ label, time, detail }: FxConsoleHistoryRecord, index: number): string {
