@@ -222,17 +222,18 @@ test('sliders show what they hold and carry along what depends on them', async (
   });
   expect(shown).toEqual(['4', '43', '0.85', 0.28]);
 
-  // Back to the default: the angle to that of its camera, the lines without a change of their mode.
+  // Back to the default: the angle to that of its camera, the lines without a change of their mode, and the cover's light
+  // to the background.
   await page.evaluate(() => {
     fx.lyricDisplayMode = 'dual';
     fx.shelfCameraMode = 'static';
-    for (const id of ['fx-shelfangle', 'fx-lyriccustomlines']) {
+    for (const id of ['fx-shelfangle', 'fx-lyriccustomlines', 'fx-bgopacity']) {
       document.querySelector<HTMLElement>(`#${id} ~ .fx-reset-one`)!.click();
     }
   });
   const reset = await page.evaluate(() => fx);
   expect(reset).toMatchObject({ shelfAngleY: -15, shelfAngleYManual: false, lyricCustomLineCount: 10 });
-  expect(reset.lyricDisplayMode).toBe('dual');
+  expect(reset).toMatchObject({ lyricDisplayMode: 'dual', backgroundColorMode: 'cover', backgroundColorCustom: false });
 });
 
 test('the end of the band stays where its start has pushed it, also after a reload', async ({ page }) => {

@@ -59,6 +59,7 @@ function currentFxAutosaveTouchedKeys(reason: string, payload: CurrentFxAutosave
   const lyricHighlight = ['lyricHighlightMode', 'lyricHighlightColor'];
   const lyricGlow = ['lyricGlowLinked', 'lyricGlowColor'];
   const backgroundColor = ['backgroundColorMode', 'backgroundColor', 'backgroundColorCustom'];
+  const backgroundOpacity = ['backgroundOpacity', 'backgroundColorMode', 'backgroundColorCustom'];
   const backgroundMedia = ['backgroundImage', 'backgroundMedia', 'backgroundAlbumCover'];
   const tint = ['visualTintMode', 'visualTintColor'];
   const ground = ['Base', 'Cool', 'Warm', 'Accent'].map(part => `sonicGround${part}Color`);
@@ -85,7 +86,8 @@ function currentFxAutosaveTouchedKeys(reason: string, payload: CurrentFxAutosave
     lyricCustomLineCount: ['lyricCustomLineCount', 'lyricDisplayMode'],
     backgroundColor,
     backgroundColorCover: backgroundColor,
-    backgroundOpacity: ['backgroundOpacity', 'backgroundColorMode', 'backgroundColorCustom'],
+    backgroundOpacity,
+    'reset:backgroundOpacity': backgroundOpacity,
     backgroundImage: backgroundMedia,
     backgroundMedia,
     backgroundAlbumCover: backgroundMedia,

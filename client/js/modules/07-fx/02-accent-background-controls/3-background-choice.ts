@@ -20,6 +20,7 @@ function setCustomBackgroundColor(color?: unknown, silent?: boolean, custom?: bo
   fx.backgroundColor = normalizeHexColor(color, '#000000');
   fx.backgroundColorCustom = custom !== false;
   fx.backgroundColorMode = fx.backgroundColorCustom ? 'custom' : 'cover';
+  if (fx.backgroundColorCustom) unchosenBackgroundColor = '';
   saveCustomBackground('backgroundColor', !silent && `背景颜色: ${fx.backgroundColor.toUpperCase()}`);
 }
 

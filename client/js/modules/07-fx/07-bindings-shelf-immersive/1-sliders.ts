@@ -132,6 +132,9 @@ const LYRIC_SAVE_DELAY_MS = 360;
 var lyricRealtimeRefreshTimer = 0;
 var lyricRealtimeLastRefreshAt = 0;
 
+/** The colour that the opacity's slider shows in place of the cover's light, though nobody chose it: its reset goes back. */
+var unchosenBackgroundColor = fxDefaults.backgroundColor;
+
 // ---- What a slider shows ----
 
 /** Shows a value on one slider. Neither reads nor writes the setting, but for the lyric lines, which come from `fx`. */
@@ -193,6 +196,7 @@ function followFxSlider(slider: HTMLInputElement, key: FxNumberKey): void {
   if (key === 'lyricCustomLineCount') fx.lyricDisplayMode = 'custom';
   if (key === 'shelfAngleY') fx.shelfAngleYManual = true;
   if (key === 'backgroundOpacity') {
+    if (fx.backgroundColorMode === 'cover') unchosenBackgroundColor = fx.backgroundColor;
     fx.backgroundColorMode = 'custom';
     fx.backgroundColorCustom = true;
   }
@@ -295,6 +299,10 @@ function resetFxSliderValue(id: string, key: string, btn?: HTMLElement | null): 
   const setting = key as FxNumberKey;
   if (setting === 'shelfAngleY') applyShelfCameraDefaultAngle(true);
   else fx[setting] = fxDefaults[setting];
+  if (setting === 'backgroundOpacity' && fx.backgroundColor === unchosenBackgroundColor) {
+    fx.backgroundColorMode = 'cover';
+    fx.backgroundColorCustom = false;
+  }
   setRange(id, fx[setting]);
   applyFxSliderSetting(setting);
   syncLyricRealtimeFxChange(setting);
