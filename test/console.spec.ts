@@ -13,7 +13,7 @@ async function openConsole(page: Page, options: PlayerOptions = {}) {
 }
 
 test('every control changes its setting; undo, redo and a reload know it', async ({ page }) => {
-  await openConsole(page);
+  await openConsole(page, { query: '?host=desktop' });
   const faults = await page.evaluate(async () => {
     // Without a camera, the gestures would turn themselves off again some time later.
     (window as any).startGestureControl = () => {};
@@ -66,7 +66,7 @@ test('every control changes its setting; undo, redo and a reload know it', async
       return { ...fx, ...preferences, wallpaperOpacity: window.fx.wallpaperOpacity };
     });
   const left = await settings();
-  await openConsole(page);
+  await openConsole(page, { query: '?host=desktop' });
   expect(await settings()).toEqual(left);
   expect(left.wallpaperOpacity).toBe(0.5);
 });
@@ -385,6 +385,9 @@ test('the full-desktop switch shows what the host has answered, and only the las
   expect(await toggle()).toMatchObject({ ok: false, enabled: false });
   await expect(toast).toHaveText('完整桌面模式启动失败：无法进入完整桌面模式');
   await expect(page.locator('#t-wallpaperMode')).not.toHaveClass(/\bon\b/);
+  await page.locator('#t-desktopLyrics').dispatchEvent('click');
+  await expect(toast).toHaveText('桌面版才支持桌面歌词');
+  expect(await page.evaluate(() => fx.desktopLyrics)).toBe(false);
 
   await page.evaluate(() => (desktopWallpaperRuntimeState.supported = false));
   expect(await toggle()).toMatchObject({ error: 'WALLPAPER_PLATFORM_UNSUPPORTED' });

@@ -48,7 +48,10 @@ async function sendCloseBehaviorToHost(value: CloseBehavior) {
 
 /** May run again: a control is bound once. */
 function bindCloseBehaviorControls() {
-  const choose = (value: string) => setCloseBehaviorPreference(value, { toast: true });
+  const choose = (value: string) => {
+    if (value === 'tray' && !getDesktopWindowApi()) showToast('桌面版才支持后台托盘');
+    else setCloseBehaviorPreference(value, { toast: true });
+  };
   if (bindPreferenceSegment('close-behavior-seg', 'data-close-behavior', choose)) syncCloseBehaviorUi();
 }
 

@@ -9,6 +9,8 @@ interface FxSwitch {
   isOn?: (value: unknown) => boolean;
   /** Brings the new value to where it counts. */
   apply?: (on: boolean) => void;
+  /** What the user is told instead of turning it on where there's no desktop host. */
+  desktopOnly?: string;
 }
 
 const isNotFalse = (value: unknown) => value !== false;
@@ -32,7 +34,11 @@ const FX_SWITCHES: Partial<Record<FxSwitchKey, FxSwitch>> = {
   aiDepth: { apply: () => applyAIDepthSetting() },
   // There's no such layer any more: `createFloatLayer` puts the setting back, and the switch stays off.
   floatLayer: { apply: on => (on ? createFloatLayer() : destroyFloatLayer()) },
-  desktopLyrics: { notices: ['桌面歌词已开启', '桌面歌词已关闭'], apply: () => applyDesktopLyricsState(true) },
+  desktopLyrics: {
+    notices: ['桌面歌词已开启', '桌面歌词已关闭'],
+    apply: () => applyDesktopLyricsState(true),
+    desktopOnly: '桌面版才支持桌面歌词',
+  },
   desktopLyricsClickThrough: {
     notices: ['桌面歌词已锁定', '桌面歌词可移动'],
     isOn: isNotFalse,
@@ -79,6 +85,7 @@ const FX_SWITCHES: Partial<Record<FxSwitchKey, FxSwitch>> = {
     notices: ['系统级 Mem Reduct 已开启', '系统级 Mem Reduct 已关闭'],
     // Turned on, it shows at once what it does.
     apply: followMemorySwitch,
+    desktopOnly: '桌面版才支持系统级释放',
   },
   memorySystemAutoElevate: {
     notices: ['系统释放允许请求管理员权限', '系统释放不再自动提权'],
@@ -91,7 +98,11 @@ function toggleFx(key: FxSwitchKey): void {
     toggleWallpaperModeFromUi();
     return;
   }
-  const { notices, apply } = FX_SWITCHES[key] ?? {};
+  const { notices, apply, desktopOnly } = FX_SWITCHES[key] ?? {};
+  if (desktopOnly && !fx[key] && !getDesktopWindowApi()) {
+    showToast(desktopOnly);
+    return;
+  }
   fx[key] = !fx[key];
   syncFxUniforms();
   apply?.(fx[key]);
