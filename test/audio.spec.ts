@@ -133,6 +133,13 @@ test('a stream that breaks off goes on from a fresh address, and so does every l
     await goesOnAfter(position);
     expect(addresses).toBe(expected);
   }
+  // A seek back is no standstill.
+  await page.evaluate(async () => {
+    schedulePlaybackStallRecovery('playing');
+    audio!.currentTime = 1;
+    await new Promise(done => setTimeout(done, 3900));
+  });
+  expect(addresses).toBe(4);
   // One element, bound once, through all of it.
   expect(await page.evaluate(() => readPlaybackAnalyserSignal())).toBeGreaterThan(0.02);
 });

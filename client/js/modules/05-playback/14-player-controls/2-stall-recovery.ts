@@ -212,7 +212,7 @@ function schedulePlaybackStallRecovery(label?: string, opts: StallRecoveryOption
   const check = async (delay: number) => {
     const late = delay >= STALL_LATE_CHECK_MS;
     const least = late ? STALL_LATE_PROGRESS_SECONDS : STALL_PROGRESS_SECONDS;
-    const runs = () => (media.currentTime || 0) - start >= least;
+    const runs = () => Math.abs((media.currentTime || 0) - start) >= least; // a seek back has moved it, too
     if (!ownerCurrent() || runs()) return;
 
     if (!late && startStalled()) {
