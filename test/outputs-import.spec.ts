@@ -134,6 +134,34 @@ test('a dropped file sounds without a backend', async ({ page }) => {
   await expect(toast(page)).toHaveText('正在播放本地音乐');
 });
 
+test('only files that are started by hand ask for an analysis, and nobody who is writing', async ({ page }) => {
+  await page.route('**/api/**', route => route.abort());
+  await openPlayer(page);
+  await page.evaluate(() => {
+    const asked: string[] = [];
+    Object.assign(window, { asked, openLocalBeatModal: (song: Song) => void asked.push(song.name!) });
+  });
+  await dropFiles(
+    page,
+    [1, 2, 3, 4].map(name => ({ name: `${name}.wav`, bytes: [...toneFile(5)] })),
+  );
+  const asked = await page.evaluate(async () => {
+    const { asked } = window as any;
+    const hasPlayed = (idx: number) => until(() => currentIdx === idx && audio!.currentTime > 1.5);
+    await until(() => asked.length);
+    audio!.currentTime = audio!.duration - 0.1;
+    await hasPlayed(1);
+    $input.focus();
+    nextTrack(true);
+    await hasPlayed(2);
+    $input.blur();
+    nextTrack(true);
+    await until(() => asked.length > 1);
+    return asked;
+  });
+  expect(asked).toEqual(['1', '4']);
+});
+
 test('the sheet for dropping goes with the drag, whatever leaves the page meanwhile', async ({ page }) => {
   await openPlayer(page);
   await page.evaluate(() => {

@@ -142,20 +142,26 @@ function applyLocalBeatMap(
   return true;
 }
 
-/** For a local file that has just started: takes its map from memory or from the backend, or asks how to make one. */
-function prepareLocalBeatAnalysis(song?: Song | null, audioUrl?: string): void {
+/**
+ * For a local file that has just started: takes its map from memory or from the backend. Without one, it asks how to make
+ * it, if `mayAsk` says that somebody is there for the question, and not writing just now.
+ */
+function prepareLocalBeatAnalysis(song?: Song | null, audioUrl?: string, mayAsk = true): void {
   if (!song?.localKey || !audioUrl) return;
   const { localKey } = song;
   const modes: LocalBeatMode[] = localBeatMapPrefs[localKey] === 'dj' ? ['dj', 'mr'] : ['mr', 'dj'];
   const known = modes.find(mode => getLocalBeatEntry(localKey, mode));
   if (known) applyLocalBeatMap(song, known, getLocalBeatEntry(localKey, known), true);
-  else void fetchLocalBeatMap(song, audioUrl, modes);
+  else void fetchLocalBeatMap(song, audioUrl, modes, mayAsk);
 }
 
-async function fetchLocalBeatMap(song: Song, audioUrl: string, modes: LocalBeatMode[]): Promise<void> {
+async function fetchLocalBeatMap(song: Song, audioUrl: string, modes: LocalBeatMode[], mayAsk: boolean): Promise<void> {
   const { localKey } = song;
   const token = trackSwitchToken;
   const stillPlays = () => token === trackSwitchToken && currentLocalSong?.localKey === localKey;
+  const ask = () => {
+    if (mayAsk && !isTypingTarget(document.activeElement)) openLocalBeatModal(song, audioUrl);
+  };
   try {
     for (const mode of modes) {
       const map = await readBeatDiskCache(localBeatDiskKey(localKey, mode));
@@ -165,10 +171,10 @@ async function fetchLocalBeatMap(song: Song, audioUrl: string, modes: LocalBeatM
       applyLocalBeatMap(song, mode, map, true);
       return;
     }
-    openLocalBeatModal(song, audioUrl);
+    ask();
   } catch (error) {
     console.warn('[LocalBeatCache]', song.name, error);
-    if (stillPlays()) openLocalBeatModal(song, audioUrl);
+    if (stillPlays()) ask();
   }
 }
 

@@ -84,9 +84,11 @@ async function playLocalQueueSong(
   safeRenderQueuePanel('play-local-queue', { scrollCurrent: miniQueueOpen });
   scheduleShelfRebuild('play-local-queue', true);
   scheduleAlbumGaplessPreloadForCurrent(token, 'local-started');
+  // What starts by itself leaves the home screen as it is.
+  const wasChosen = opts.manual || !opts.preserveHomeState;
   setTimeout(
     () => {
-      if (isCurrentFile()) prepareLocalBeatAnalysis(song, localUrl);
+      if (isCurrentFile()) prepareLocalBeatAnalysis(song, localUrl, wasChosen);
     },
     firstVisualPlay ? 680 : 520,
   );
