@@ -150,6 +150,9 @@ test('the queue tab comes up at the current song, however far down it is', async
   await page.locator('#tab-queue').click();
   await page.clock.runFor(1000);
   await expect(page.locator('.queue-item.now')).toBeInViewport();
+  await page.evaluate(() => shuffleQueue());
+  await page.clock.runFor(1000);
+  await expect(page.locator('.queue-item.now')).toBeInViewport();
 });
 
 test('a song played from far down a playlist is on view in the queue that takes its place', async ({ page }) => {

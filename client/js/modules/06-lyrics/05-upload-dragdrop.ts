@@ -208,6 +208,7 @@ function importLocalAudioSongs(songs: (Song | null | undefined)[], opts: { cover
   replaceQueue(queue);
   currentLocalSong = activeRadioContext = null;
   safeRenderQueuePanel('local-import', { scrollCurrent: miniQueueOpen });
+  if (isPlaylistPanelVisibleForRender()) scrollPlaylistPanelToCurrent();
   safeShelfRebuild('local-import', true);
   forcePlaybackControlsInteractive();
   updateEmptyHomeVisibility({ forceLoad: false });

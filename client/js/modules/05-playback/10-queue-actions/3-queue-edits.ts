@@ -157,6 +157,7 @@ function reorderQueueForShufflePlaybackOrder(startIdx: number, opts: QueueReorde
   shuffleArrayInPlace(playQueue).unshift(song);
   currentIdx = 0;
   followQueueReorder(opts.reason || 'shuffle-playback-order', opts);
+  if (isPlaylistPanelVisibleForRender()) scrollPlaylistPanelToCurrent();
   return 0;
 }
 
