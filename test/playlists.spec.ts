@@ -91,6 +91,13 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
     return panel.scrollTop;
   });
   expect(place).toBe(9000);
+
+  // The shelf asks which songs are liked: its hearts would like them again.
+  await page.evaluate(async () => {
+    likedSongMap = {};
+    shelfManager.openContent(0);
+    await until(() => shelfList.tracks.some(isSongLiked));
+  });
 });
 
 test('the catalogue loads page by page, and one failing service leaves the others', async ({ page }) => {

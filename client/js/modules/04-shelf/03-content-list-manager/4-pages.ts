@@ -46,6 +46,7 @@ async function loadFirstContentPage(playlistId: string): Promise<void> {
     }
     showLoadedContent();
     prefetchContentCoversAround(0);
+    syncLikeStatusForSongs(songs);
     scheduleContentWarmPrefetch();
   } catch (error) {
     console.warn('[ShelfContentReadyRender]', playlistId, error);
@@ -94,6 +95,7 @@ async function loadMoreContentRows(label: string): Promise<boolean> {
     list.retryAt = 0;
     list.rowsDirty = true;
     prefetchContentCoversAround(list.centerTarget);
+    syncLikeStatusForSongs(songs);
     return added > 0;
   } catch (error) {
     if (token !== list.requestToken) return false;

@@ -219,6 +219,7 @@ function appendPlaylistQueuePage(state: QueueHydrationState, reply: any, offset:
   const songs = replyRecords<Song>(reply?.tracks).map(cloneSong);
   if (reply?.error && !songs.length) throw new Error(reply.message || reply.error);
   if (state.liked) markSongsLiked(songs, true);
+  else if (state.provider === 'netease') syncLikeStatusForSongs(songs);
   if (playMode === 'shuffle') shuffleArrayInPlace(songs);
   playQueue.push(...songs);
   state.nextOffset = Math.max(offset + (reply?.tracks?.length ?? 0), Number(reply?.nextOffset) || 0);
