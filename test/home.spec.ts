@@ -262,12 +262,16 @@ test('the hero turns its quotes, and the dock tells today from yesterday', async
     ];
     renderHomeInsightDock();
     const dock = ['time', 'count', 'artist', 'streak'].map(name => text(`#home-today-${name}`));
+    // One song again and again.
+    for (let i = 0; i < 3; i++) recordListenRollupV2(heard(0, 'C', 60));
+    renderHomeInsightDock();
+    dock.push(text('#home-today-time'));
     return { clock: text('#daily-review-time') + text('#daily-review-date'), turns: [turn(), turn() === first], dock };
   });
   expect(shown.clock).toBe('09:052026年12月19日星期六');
   expect(shown.turns[0]).toMatch(/^“(eins|zwei)”$/);
   expect(shown.turns[1]).toBe(true);
-  expect(shown.dock).toEqual(['2 小时5 分', '2 首', 'C', '连续聆听 2 天']);
+  expect(shown.dock).toEqual(['2 小时5 分', '2 首', 'C', '连续聆听 2 天', '3 小时']);
 });
 
 test('the hero’s film is kept, and in the page only while somebody can see it', async ({ page }) => {

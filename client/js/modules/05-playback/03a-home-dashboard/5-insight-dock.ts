@@ -29,7 +29,9 @@ function homeDashboardTodayListenMetrics(): TodayListenMetrics {
   const { history } = listenStatsState;
   const today = history.filter(record => record?.playedAt >= todayStart);
   const songs = new Set<unknown>(today.map(({ key, id, name, artist }) => key || id || `${name}|${artist}`));
-  let listenMs = today.reduce((sum, record) => sum + Math.max(0, record.listenMs || 0), 0);
+  // The history has only the last listen of each song.
+  const heardLastMs = today.reduce((sum, record) => sum + Math.max(0, record.listenMs || 0), 0);
+  let listenMs = Math.max(heardLastMs, Number(loadListenRollupV2().daily[listenDayKey()]?.listenMs) || 0);
   if (listenSession && listenSession.startedAt >= todayStart) {
     listenMs += Math.max(0, listenSession.listenMs || 0);
     if (listenSession.key) songs.add(listenSession.key);
