@@ -125,6 +125,8 @@ function homeDashboardDiscoverySongs(): Song[] {
   const step = Math.max(1, Math.floor(count / 3));
   const picks = new Set<Song>();
   for (let i = 0; i < count && picks.size < 3; i++) picks.add(candidates[(day * 17 + i * step + i * 7) % count]);
+  // With some counts the steps meet.
+  for (let i = 1; picks.size < 3; i++) picks.add(candidates[(day * 17 + i) % count]);
   return [...picks];
 }
 
