@@ -88,7 +88,7 @@ function renderTopAccountPill(provider: ServiceKey): string {
   const key = normalizeAccountProviderKey(provider);
   const name = key === 'qq' && status.preview ? '待接入' : providerAccountIdentity(key, status);
   return `<span class="top-account-pill online" data-account-provider="${key}">
-    <img src="${escHtml(accountPillAvatarSrc(key, status))}" alt="" draggable="false" />
+    <img src="${escHtml(accountPillAvatarSrc(key, status))}" alt="" draggable="false" onerror="this.src = BLANK_PICTURE" />
     <span class="top-account-name">${escHtml(name)}</span>${providerVipBadge(key, status, '', true)}
   </span>`;
 }

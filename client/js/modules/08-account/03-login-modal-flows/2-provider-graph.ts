@@ -77,7 +77,8 @@ function updateLoginProviderCapsuleStatus(provider: ServiceKey, node: HTMLElemen
   const logo = node.querySelector('.provider-logo');
   if (logo) {
     logo.classList.toggle('has-avatar', status.loggedIn);
-    const avatar = () => `<img src="${escHtml(accountPillAvatarSrc(provider, status))}" alt="" />`;
+    const avatar = () =>
+      `<img src="${escHtml(accountPillAvatarSrc(provider, status))}" alt="" onerror="this.src = BLANK_PICTURE" />`;
     setListRows(logo, [status.loggedIn ? avatar() : `<span>${SERVICE_NAMES[provider].tag}</span>`]);
   }
 
