@@ -11,11 +11,13 @@ async function drag(page: Page, [x, y]: [number, number], [toX, toY]: [number, n
   const cdp = await page.context().newCDPSession(page);
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
     cdp.send('Input.dispatchTouchEvent', { type, touchPoints });
-  await touch('touchStart', [{ x, y }]);
-  for (const part of [0.2, 0.4, 0.6, 0.8, 1]) {
-    await touch('touchMove', [{ x: x + (toX - x) * part, y: y + (toY - y) * part }]);
-  }
-  await touch('touchEnd', []);
+  const path = [0.2, 0.4, 0.6, 0.8, 1].map(part => ({ x: x + (toX - x) * part, y: y + (toY - y) * part }));
+  // Without a wait in between, in which a slow machine would take it for a long touch.
+  await Promise.all([
+    touch('touchStart', [{ x, y }]),
+    ...path.map(point => touch('touchMove', [point])),
+    touch('touchEnd', []),
+  ]);
 }
 
 test('a phone has its layout, turned as well, and its Back key leaves what is open', async ({ page }) => {
@@ -171,7 +173,7 @@ test.describe('in the browser of a phone', () => {
       expect(await isPinned()).toBe(pinned);
     }
     await page.evaluate(() => setShelfPinnedOpen(true, true));
-    await drag(page, [220, 620], [225, 450]);
+    await drag(page, [350, 620], [345, 450]);
     await expect.poll(() => page.evaluate(() => shelfManager.getCenterIdx())).toBeGreaterThan(0);
   });
 

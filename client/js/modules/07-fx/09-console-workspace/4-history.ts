@@ -57,6 +57,8 @@ const FX_CONSOLE_EXCLUDED_FX_KEYS = ['backgroundAlbumCover'];
 const FX_CONSOLE_BACKGROUND_KEYS = ['backgroundMedia', 'backgroundImage', 'backgroundAlbumCover'] as const;
 const FX_CONSOLE_HISTORY_LIMIT = 40;
 const FX_CONSOLE_MERGE_MS = 650;
+/** A finger that taps may slip as far as this, as browsers see it. */
+const FX_CONSOLE_TAP_SLACK_PX = 15;
 
 /** Oldest first. */
 var fxConsoleHistory: FxConsoleHistoryRecord[] = [];
@@ -245,7 +247,21 @@ function fxConsoleCommitRangeTxn(target?: EventTarget | null): void {
   });
 }
 
-/** A finger that scrolls the console moves the slider that it starts on until the browser takes the touch over. */
+// A slider jumps to the finger that comes down on it, which may only want to scroll. The browser says so by taking the
+// touch over, but not of a quick flick.
+function bindScrollOverSliders(panel: HTMLElement): void {
+  let down: PointerEvent | null = null;
+  panel.addEventListener('pointerdown', event => (down = event.pointerType === 'touch' ? event : null), true);
+  panel.addEventListener('pointermove', ({ target, clientX, clientY }) => {
+    if (!down) return;
+    const [x, y] = [Math.abs(clientX - down.clientX), Math.abs(clientY - down.clientY)];
+    if (Math.max(x, y) <= FX_CONSOLE_TAP_SLACK_PX) return;
+    down = null;
+    if (y > x) putBackScrolledSlider(target);
+  });
+  panel.addEventListener('pointercancel', ({ target }) => putBackScrolledSlider(target));
+}
+
 function putBackScrolledSlider(target: EventTarget | null): void {
   const txn = fxConsoleHistoryTxn;
   if (txn?.control !== target || txn.control.type !== 'range' || txn.control.value === txn.beforeValue) return;
@@ -269,6 +285,7 @@ function bindFxConsoleRecording(panel: HTMLElement): void {
   const commit = (target?: EventTarget | null) => queueMicrotask(() => fxConsoleCommitRangeTxn(target));
   panel.addEventListener('click', recordFxConsoleClick, true);
   panel.addEventListener('pointerdown', begin, true);
+  bindScrollOverSliders(panel);
   panel.addEventListener('focusin', begin);
   panel.addEventListener('keydown', event => {
     if ((event.target as HTMLInputElement).type === 'range') begin(event);
@@ -291,10 +308,7 @@ function bindFxConsoleRecording(panel: HTMLElement): void {
     if (inLab && (target as Element).closest('button')) return;
     if (type === 'range' || (type === 'color' && inLab)) commit();
   });
-  document.addEventListener('pointercancel', ({ target }) => {
-    putBackScrolledSlider(target);
-    commit();
-  });
+  document.addEventListener('pointercancel', () => commit());
   window.addEventListener('blur', () => fxConsoleCommitRangeTxn());
 }
 
