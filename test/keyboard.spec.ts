@@ -215,6 +215,7 @@ test('the source menu takes the focus and gives it back to the tag', async ({ pa
   expect(await focused(page)).toBe('control-source-switcher');
   await page.keyboard.press('ArrowDown');
   expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset.sourceProvider)).toBe('netease');
+  await page.evaluate(() => updateControlTrackInfo(playQueue[0])); // as when its stream comes
   await page.keyboard.press('Escape');
   expect(await focused(page)).toContain('control-source-chip');
   await expect(page.locator('#control-source-switcher')).toBeHidden();

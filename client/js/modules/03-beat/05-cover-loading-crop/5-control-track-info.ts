@@ -17,8 +17,8 @@ function updateControlTrackInfo(song?: Song | null) {
   if (title) title.textContent = name;
   // A file of the user's own comes from no service.
   const isFromService = !!name && song?.source !== 'local' && song?.type !== 'local';
-  if (badges)
-    badges.innerHTML = isFromService ? songSourceTagHtml(song, { switcher: true }) + songVipTagHtml(song) : '';
+  const tags = isFromService ? [songSourceTagHtml(song, { switcher: true }), songVipTagHtml(song)] : [];
+  if (badges) setListRows(badges, tags);
   if (artistLine) artistLine.textContent = artist;
   followControlSongInSourceSwitcher();
   updatePlaybackQualityUi();
