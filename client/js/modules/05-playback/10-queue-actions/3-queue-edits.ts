@@ -178,11 +178,20 @@ function shuffleQueue(): void {
 
 function removeFromQueue(idx: number): void {
   if (!playQueue[idx]) return;
+  const list = focusFromKeyboard && document.activeElement?.closest('#queue-list, #mini-queue-list');
   const [song] = playQueue.splice(idx, 1);
   if (idx === currentIdx) songOutOfQueue ??= song;
   if (idx < currentIdx) currentIdx--;
   currentIdx = Math.min(currentIdx, playQueue.length - 1);
   followQueueRemoval('remove-queue-item');
+  if (list && !list.contains(document.activeElement)) focusLastQueueRow(list);
+}
+
+/** For the keyboard, once the last row is gone: no other takes its place. */
+function focusLastQueueRow(list: Element): void {
+  const row = [...list.querySelectorAll<HTMLElement>('[data-queue-index]')].at(-1);
+  const opener = list.id === 'queue-list' ? '.playlist-tabs .active' : '#mini-queue-btn';
+  (row ?? document.querySelector<HTMLElement>(opener))?.focus({ preventScroll: true });
 }
 
 /** Also forgets what would be restored at the next start. */

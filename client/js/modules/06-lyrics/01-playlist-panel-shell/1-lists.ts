@@ -126,8 +126,8 @@ function animateListItems(container: Element | null, selector: string, opts: Lis
   gsap.killTweensOf(items);
   gsap.fromTo(
     items,
-    { autoAlpha: 0, x, y },
-    { autoAlpha: 1, x: 0, y: 0, duration, stagger, ease, overwrite: true, clearProps: 'opacity,visibility,transform' },
+    { opacity: 0, x, y }, // hidden, a row would lose the focus
+    { opacity: 1, x: 0, y: 0, duration, stagger, ease, overwrite: true, clearProps: 'opacity,transform' },
   );
 }
 
