@@ -83,6 +83,12 @@ test('the recommended playlists and the library open from the home screen', asyn
   await page.locator('#pl-list .pl-card').first().hover();
   await page.mouse.move(600, 300);
   await expect(page.locator('#playlist-panel')).not.toHaveClass(/peek/);
+
+  // So has the keyboard, and the same way back.
+  await page.locator('[data-home-tone="library"]').press('Enter');
+  await expect(page.locator('#tab-pl')).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('[data-home-tone="library"]')).toBeFocused();
 });
 
 test('the home screen comes up although the backend is silent and the splash is pressed again and again', async ({

@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { openPlayer } from './player';
+import { atRest, openPlayer } from './player';
 import { openQueue, song } from './streams';
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement!.id || document.activeElement!.className);
@@ -219,6 +219,31 @@ test('the source menu takes the focus and gives it back to the tag', async ({ pa
   await page.keyboard.press('Escape');
   expect(await focused(page)).toContain('control-source-chip');
   await expect(page.locator('#control-source-switcher')).toBeHidden();
+});
+
+test('a panel keeps the focus, and gives it back to what opened it', async ({ page }) => {
+  await openQueue(page, [song('1'), song('2')], { 'vorlane-diy-player-mode-v1': '1' });
+  await play(page);
+  await page.locator('#fx-fab').focus();
+  await page.keyboard.press('Enter');
+  await page.locator('#hotkey-settings-btn').focus();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('#fx-fab')).toBeFocused();
+
+  const opener = page.locator('#mini-queue-btn');
+  await opener.focus();
+  await page.keyboard.press('Enter');
+  const rows = page.locator('.mini-queue-item');
+  await rows.nth(1).focus();
+  await page.keyboard.press('Enter');
+  await expect(rows.nth(1)).toHaveClass(/now/);
+  await atRest(page);
+  await expect(rows.nth(1)).toBeFocused();
+  await rows.nth(1).getByRole('button', { name: '移除' }).press('Enter');
+  await expect(rows).toHaveCount(1);
+  await expect(rows).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(opener).toBeFocused();
 });
 
 test('a picture loads from the web, inline or from the player itself, and from nowhere else', async ({ page }) => {

@@ -71,6 +71,7 @@ function closePlaylistPanelSoft(_label?: string): boolean {
 /** For a finger, whose × also ends the pin: on a phone the panel covers everything else. */
 function closePlaylistPanel(): void {
   if (playlistPanelPinned) setPlaylistPanelPinned(false);
+  returnModalFocus($playlistPanel);
   closePlaylistPanelSoft('close-button');
 }
 
@@ -148,6 +149,8 @@ function openPlaylistPanelTab(tab: unknown, preserve?: boolean): void {
   switchPlaylistTab(tab);
   setPeek(panel, true, 'pl');
   playlistPanelAwaitsPointer = true;
+  noteModalOpener(panel);
+  if (focusFromKeyboard) panel.querySelector<HTMLElement>('.playlist-tabs .active')?.focus({ preventScroll: true });
 }
 
 bindPlaylistPanelLazyRender();

@@ -2,7 +2,10 @@
 
 function setMiniQueueOpen(open: boolean): void {
   miniQueueOpen = !!open;
-  document.getElementById('mini-queue-popover')?.classList.toggle('show', miniQueueOpen);
+  const popover = document.getElementById('mini-queue-popover')!;
+  if (miniQueueOpen) noteModalOpener(popover);
+  else if (popover.contains(document.activeElement)) returnModalFocus(popover);
+  popover.classList.toggle('show', miniQueueOpen);
   document.getElementById('mini-queue-btn')?.classList.toggle('active', miniQueueOpen);
   if (!miniQueueOpen) return;
   const seq = ++miniQueueRenderSeq;

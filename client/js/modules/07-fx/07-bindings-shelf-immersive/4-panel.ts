@@ -150,6 +150,7 @@ function toggleFxPanel(force?: boolean): void {
   if (opens) {
     panel.classList.remove('show', 'closing');
     setPeek(panel, true, 'fx');
+    noteModalOpener(panel);
     // After a key, Tab goes on inside.
     if (document.activeElement === document.body) panel.focus({ preventScroll: true });
     return;

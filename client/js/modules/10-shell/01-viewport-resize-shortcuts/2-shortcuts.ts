@@ -73,6 +73,9 @@ function closeInnermostPanel(): void {
   else {
     closeLoginModal();
     closeUserModal();
+    for (const panel of [$fxPanel, $playlistPanel]) {
+      if (panel.matches(':is(.peek, .show):not(.pinned)')) returnModalFocus(panel);
+    }
     toggleFxPanel(false);
     togglePlaylistPanel(false);
     // Opened by a button, it waits for a pointer to leave it: a remote and a finger have none.
