@@ -41,6 +41,14 @@ test('the player becomes the desktop, with a dock that comes to the pointer and 
   expect(await page.evaluate(() => document.documentElement.style.getPropertyValue('--desktop-safe-bottom'))).toBe(
     '40px',
   );
+  // In every mode of the shelf, the control bar stands on the taskbar.
+  const belowBar = await page.evaluate(() =>
+    (['stage', 'side'] as const).map(mode => {
+      setShelfMode(mode);
+      return innerHeight - document.getElementById('bottom-bar')!.getBoundingClientRect().bottom;
+    }),
+  );
+  expect(belowBar).toEqual([48, 56]);
   await pass(4000); // it shows itself for a moment only
   await expect(handle).toBeHidden();
   await calls();

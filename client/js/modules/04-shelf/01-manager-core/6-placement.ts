@@ -1,6 +1,8 @@
 // Where the cards stand in each frame: an arc at the right edge, or a row low on the stage, both around the middle card.
 
 const SHELF_SPARK_COUNT = 80;
+/** What the window shows at the stage's cards, in scene units. */
+const STAGE_WINDOW_HEIGHT = 2.8;
 
 const SHELF_SPARK_VERTEX_SHADER = `
 precision highp float;
@@ -110,7 +112,9 @@ function placeShelfGroup(group: THREE.Group): void {
   const { time, px, py, listOpen, passive, lifts } = shelfFrame;
   if (mode === 'stage') {
     group.renderOrder = listOpen || selectedIdx >= 0 ? 300 : 30;
-    group.position.set(0.1 * px, shelfLook.still ? 0 : 0.04 * Math.sin(0.3 * time), 0);
+    // The taskbar raises the control bar, and the cards with it: their buttons stand just above.
+    const raised = (STAGE_WINDOW_HEIGHT * desktopSafeBottom) / innerHeight;
+    group.position.set(0.1 * px, raised + (shelfLook.still ? 0 : 0.04 * Math.sin(0.3 * time)), 0);
     group.rotation.set(-0.012 * py, 0.025 * px, 0);
     return;
   }

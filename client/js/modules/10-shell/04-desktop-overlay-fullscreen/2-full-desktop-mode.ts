@@ -54,6 +54,9 @@ const WALLPAPER_CONTROLS_SHOWN_MS = 4200;
 /** Longer than the pause between two calls of whoever keeps the controls shown. */
 const WALLPAPER_CONTROLS_HOLD_MS = 900;
 
+/** How much the taskbar covers of the window's lower edge, in px. */
+var desktopSafeBottom = 0;
+
 /** All reports taken together. A change makes a new record. */
 var desktopWallpaperRuntimeState: WallpaperRuntimeStatus = {
   supported: true,
@@ -243,6 +246,7 @@ function applyDesktopWallpaperSafeArea(status: WallpaperRuntimeStatus | undefine
   for (const edge of ['top', 'right', 'bottom', 'left'] as const) {
     const inset = Math.max(0, Number(insets[edge]) || 0);
     document.documentElement.style.setProperty(`--desktop-safe-${edge}`, `${inset}px`);
+    if (edge === 'bottom') desktopSafeBottom = inset;
   }
 }
 
