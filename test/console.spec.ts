@@ -13,10 +13,12 @@ async function openConsole(page: Page, options: PlayerOptions = {}) {
 }
 
 test('every control changes its setting; undo, redo and a reload know it', async ({ page }) => {
-  await openConsole(page, { query: '?host=desktop' });
+  await openConsole(page);
   const faults = await page.evaluate(async () => {
     // Without a camera, the gestures would turn themselves off again some time later.
     (window as any).startGestureControl = () => {};
+    // Some settings are only for the desktop.
+    (window as any).desktopWindow = { isDesktop: true };
     const settled = () => new Promise(resolve => setTimeout(resolve, 1));
     const state = () => JSON.stringify(captureFxConsoleState());
     const faults: string[] = [];
@@ -66,7 +68,7 @@ test('every control changes its setting; undo, redo and a reload know it', async
       return { ...fx, ...preferences, wallpaperOpacity: window.fx.wallpaperOpacity };
     });
   const left = await settings();
-  await openConsole(page, { query: '?host=desktop' });
+  await openConsole(page);
   expect(await settings()).toEqual(left);
   expect(left.wallpaperOpacity).toBe(0.5);
 });
