@@ -138,6 +138,34 @@ test('a seek that still loads when the next track starts leaves it alone', async
   expect(next).toEqual([15, null]);
 });
 
+test('a track begins where the bar was clicked while it loaded, and not the one after it', async ({ page }) => {
+  await playInView(page);
+  await page.evaluate(() => {
+    playQueue = ['1', '2', '3', '4', '5'].map(id => ({ id, name: `Song ${id}`, duration: 20 }));
+  });
+  for (const [late, hasAddress, goesOn, begins] of [
+    ['**/song/url?*', false, false, 10],
+    ['**/api/audio?*', true, false, 10],
+    ['**/api/audio?*', true, true, 0],
+  ] as const) {
+    let load = () => {};
+    const loads = new Promise<void>(done => (load = done));
+    await page.route(late, route => loads.then(() => route.fallback()));
+    await page.locator('#next-btn').click();
+    await page.waitForFunction(hasAddress => audioHoldsPreviousTrack() !== hasAddress, hasAddress);
+    await page.mouse.click(...(await pointAt(page, 0.5)));
+    expect(await state(page)).toMatchObject({ shown: '0:10 / 0:20' });
+    if (goesOn) await page.locator('#next-btn').click();
+    load();
+    const from = () =>
+      page.evaluate(() => {
+        const { length } = audio!.played;
+        return playing && length > 0 && Math.round(audio!.played.start(length - 1));
+      });
+    await expect.poll(from).toBe(begins);
+  }
+});
+
 test('durations come in seconds or milliseconds', async ({ page }) => {
   await openPlayer(page);
   const songs: [Song, number][] = [

@@ -102,13 +102,24 @@ function audioHoldsPreviousTrack(): boolean {
   return token != null && token !== trackSwitchToken;
 }
 
+/** The newest start has yet to sound. Until then, the element may hold the previous track, or nothing. */
+function isTrackOnItsWay(): boolean {
+  return soundingTrackToken !== trackSwitchToken || audio?.readyState === HTMLMediaElement.HAVE_NOTHING;
+}
+
+/** The current track's length, 0 when there's none to seek in. */
+function seekableSeconds(): number {
+  return audio || isTrackOnItsWay() ? getPlaybackDurationSeconds() : 0;
+}
+
 function getPlaybackDurationSeconds(): number {
   const duration = audioHoldsPreviousTrack() ? 0 : (audio?.duration ?? 0);
   return duration > 0 && Number.isFinite(duration) ? duration : playbackDurationFromSong(currentCoverSong());
 }
 
 function getPlaybackCurrentSeconds(): number {
-  const position = audioHoldsPreviousTrack() ? newestStartSeconds : (audio?.currentTime ?? 0);
+  const waits = !audio || audioHoldsPreviousTrack() || audio.readyState === HTMLMediaElement.HAVE_NOTHING;
+  const position = waits ? newestStartSeconds : audio!.currentTime;
   return position > 0 && Number.isFinite(position) ? position : 0;
 }
 
@@ -267,7 +278,7 @@ function scheduleProgressLyricPreviewTick(): void {
 // ---- The pointer ----
 
 function progressPointerPreviewFromEvent(event: { clientX: number }): ProgressPointerPreview | null {
-  const duration = audio ? getPlaybackDurationSeconds() : 0;
+  const duration = seekableSeconds();
   if (!duration) return null;
   const rect = progressDragState.barRect ?? $progressBar.getBoundingClientRect();
   const ratio = clamp01((event.clientX - rect.left) / Math.max(1, rect.width));
@@ -333,24 +344,27 @@ function stopTransitionForSeek(): void {
 }
 
 function beginProgressDrag(event: PointerEvent): void {
-  const duration = getPlaybackDurationSeconds();
-  if (!audio || !duration || event.button > 0) return;
+  const duration = seekableSeconds();
+  if (!duration || event.button > 0) return;
   const sounds = isMediaPlaying(audio) || playbackTransitionHasAudibleNextDeck();
   stopTransitionForSeek();
 
   const state = progressDragState;
   state.active = true;
-  state.media = audio;
-  state.mediaSrc = mediaSourceAddress(audio);
-  // A second finger finds the element at rest already.
-  state.resumeAfterSeek ||= playing && sounds;
+  // A track on its way may come with another element, and sound before the drag ends.
+  if (!isTrackOnItsWay()) {
+    state.media = audio;
+    state.mediaSrc = mediaSourceAddress(audio);
+    // A second finger finds the element at rest already.
+    state.resumeAfterSeek ||= playing && sounds;
+  }
   state.previewTime = getPlaybackCurrentSeconds();
   state.previewDuration = duration;
   state.barRect = $progressBar.getBoundingClientRect();
   $progressBar.classList.add('is-dragging');
   if (state.resumeAfterSeek) {
     setAudioOutputGainImmediate(0);
-    audio.pause();
+    audio!.pause();
   }
   try {
     $progressBar.setPointerCapture(event.pointerId);
@@ -369,7 +383,7 @@ function endProgressDrag(event?: PointerEvent | null, commit?: boolean): void {
     if (event?.pointerId != null) $progressBar.releasePointerCapture(event.pointerId);
   } catch {} // it was lost before
   if (commit !== false) {
-    commitProgressSeek(state.previewTime, state.resumeAfterSeek);
+    commitProgressSeek(state.previewTime, state.resumeAfterSeek || (playing && isMediaPlaying(audio)));
   } else {
     clearProgressPreviewHold();
     state.resumePlaySerial = 0;
@@ -390,7 +404,7 @@ function seekByKey(event: KeyboardEvent): void {
   if (!step || event.altKey || event.ctrlKey || event.metaKey) return;
   event.preventDefault();
   event.stopPropagation();
-  if (!audio || !getPlaybackDurationSeconds() || progressDragState.active) return;
+  if (!seekableSeconds() || progressDragState.active) return;
   stopTransitionForSeek();
   const from = getProgressDragPreviewSeconds() ?? getPlaybackCurrentSeconds();
   commitProgressSeek(from + step, playing);
@@ -399,17 +413,26 @@ function seekByKey(event: KeyboardEvent): void {
 
 // ---- The seek ----
 
+/** An element without its track would keep the position for whatever it loads next, so the start takes it there. */
+function moveTrackStart(seconds: number): void {
+  newestStartSeconds = Math.max(seconds, MIN_RESUME_SECONDS); // less would leave it where it was to begin
+  clearStageLyricRestoreWarmup();
+  if (!audioHoldsPreviousTrack()) scheduleAudioResumePosition(audio, newestStartSeconds, trackSwitchToken);
+  updatePlaybackProgressUi();
+}
+
 /** Moves the element there, silent until it has arrived. True when it has. */
 async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): Promise<boolean> {
   const state = progressDragState;
-  const media = state.media ?? audio;
-  const duration = (state.media && state.previewDuration) || getPlaybackDurationSeconds();
-  if (!media || !duration) return false;
-  // The element has nothing of a lost file: the next track would begin at this place.
-  const song = playQueue[currentIdx];
-  if (song && isLocalSong(song) && !song.localUrl) return false;
-  const mediaSrc = state.media ? state.mediaSrc : mediaSourceAddress(media);
+  const duration = (state.media && state.previewDuration) || seekableSeconds();
+  if (!duration) return false;
   const target = clampRange(Number(targetTime) || 0, 0, duration);
+  if (!state.media && isTrackOnItsWay()) {
+    moveTrackStart(target);
+    return false;
+  }
+  const media = state.media ?? audio!;
+  const mediaSrc = state.media ? state.mediaSrc : mediaSourceAddress(media);
   const position = Math.min(target, Math.max(0, duration - SEEK_END_MARGIN_SECONDS));
   const serial = ++state.commitSerial;
   const superseded = () => serial !== state.commitSerial || !isSameAudioPlaybackTarget(media, mediaSrc);
@@ -573,7 +596,7 @@ function playbackTransitionHasAudibleNextDeck(): boolean {
 }
 
 function tickPlaybackProgress(): void {
-  if (!audio && restoredLastPlaybackSnapshot && pendingPlaybackResumeAt > 0) {
+  if (!audio && !isTrackOnItsWay() && restoredLastPlaybackSnapshot && pendingPlaybackResumeAt > 0) {
     applyRestoredPlaybackProgressUi(restoredLastPlaybackSnapshot);
     return;
   }

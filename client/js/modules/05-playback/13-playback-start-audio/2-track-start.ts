@@ -69,9 +69,8 @@ interface TrackStart extends PlaybackInvocation {
   mixed: boolean;
   firstVisualPlay: boolean;
   sameAlbumCover: boolean;
-  // The position restored at start-up, when it's this song's, and the one to start at.
+  /** The position restored at start-up, when it's this song's. */
   restoredAt: number;
-  resumeAt: number;
   beatKey: string;
   isPodcast: boolean;
   lyricsRequested: boolean;
@@ -81,7 +80,7 @@ interface TrackStart extends PlaybackInvocation {
 var untoldPlayFailure: (() => void) | null = null;
 // The song of the newest start, whose cover the scene shows. Callers may have moved `currentIdx` on already.
 var newestStartedSong: Song | null = null;
-/** Where the newest start begins. */
+/** Where the newest start begins. A seek moves it while the track is on its way. */
 var newestStartSeconds = 0;
 
 /** Starts a queue item. True only when its sound started, or that of what was started in its place. */
@@ -113,7 +112,6 @@ async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<bo
     firstVisualPlay: !firstPlayDone,
     sameAlbumCover: false,
     restoredAt: 0,
-    resumeAt: 0,
     beatKey: '',
     isPodcast: false,
     lyricsRequested: false,
@@ -213,7 +211,10 @@ function leavePreviousTrack(start: TrackStart): void {
   });
   if (!start.handoff) clearAlbumGaplessPreload('track-switch');
   // A seek that is still loading would go on showing its position, unless the same track starts again there.
-  if (!opts.resumeRecovery && !opts.qualitySwitch) clearProgressPreviewHold();
+  if (!opts.resumeRecovery && !opts.qualitySwitch) {
+    endProgressDrag(null, false);
+    clearProgressPreviewHold();
+  }
   if (localBeatAnalysis.active) cancelLocalBeatAnalysis();
   closeAnimatedModal(document.getElementById('local-beat-modal'));
   beatMapToken++;
@@ -229,8 +230,7 @@ function showStartedTrack(start: TrackStart): void {
   songOutOfQueue = null;
 
   start.restoredAt = restoredPositionForStart(start);
-  start.resumeAt = opts.resumeAt ?? start.restoredAt;
-  newestStartSeconds = start.resumeAt;
+  newestStartSeconds = opts.resumeAt ?? start.restoredAt;
   if (start.restoredAt > 0) requestStageLyricRestoreWarmup(start.restoredAt, start.token, 'startup-restore');
   activeRadioContext = opts.context ?? song.radioContext ?? null;
   safeRenderQueuePanel('play-queue-at-switch', { scrollCurrent: miniQueueOpen });

@@ -25,8 +25,8 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
   if (reply) noteStreamOnSong(song, reply, provider);
 
-  const retryOpts: PlayQueueOptions = { ...opts, resumeAt: start.resumeAt };
   if (!reply?.url) {
+    const retryOpts = { ...opts, resumeAt: newestStartSeconds };
     const plays = await tryAutoPlaybackFallback(song, reply, start.idx, token, retryOpts);
     if (plays !== null) return plays;
     if (opts.startupAutoplay) markQueueItemPlaybackFailed(start.idx);
@@ -55,7 +55,7 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
     media.src = audioUrl;
     claimMediaForStart(start, media);
   }
-  scheduleAudioResumePosition(media, start.resumeAt, token);
+  scheduleAudioResumePosition(media, newestStartSeconds, token);
   if (start.restoredAt > 0) pendingPlaybackResumeAt = 0;
 
   markPlayPhase(start, opts.qualitySwitch ? 'visual-prep-skip' : 'visual-prep');
@@ -83,7 +83,7 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
   });
   if (!playedStartStillCurrent(start, media, sounds)) return endStale();
   if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
-  if (!sounds) return replaceSilentTrack(start, reply, provider, requestedQuality, retryOpts);
+  if (!sounds) return replaceSilentTrack(start, reply, provider, requestedQuality);
   if (outgoing && outgoing !== media) {
     setTimeout(disposeStalePlaybackInvocationMedia, HANDOVER_RELEASE_MS, outgoing);
   }
@@ -293,9 +293,9 @@ async function replaceSilentTrack(
   reply: SongUrlReply,
   provider: ServiceKey,
   requestedQuality: string,
-  retryOpts: PlayQueueOptions,
 ): Promise<boolean> {
   const { song, token, opts } = start;
+  const retryOpts: PlayQueueOptions = { ...opts, resumeAt: newestStartSeconds };
   const refusal: SongUrlReply = { ...reply, url: '', reason: 'media_start_failed' };
   if (provider === 'netease' && reply.sourceMatch) {
     const plays =

@@ -19,21 +19,22 @@ async function togglePlay(): Promise<void> {
     forcePlaybackControlsInteractive();
     const loaded = !!mediaSourceAddress(audio) && !audio!.error;
     if (playQueue.length && currentIdx >= 0) {
+      const song = playQueue[currentIdx];
+      const startsAt = newestStartedSong === song ? newestStartSeconds : 0;
       if (!loaded) {
-        const song = playQueue[currentIdx];
-        // Where its stream broke off, if it did.
-        const resumeAt = audio ? currentPlaybackPosition(song, queueItemKey(song)).currentTime : 0;
+        // Where its start, still under way, was to begin, or where its stream broke off.
+        const brokeOffAt = audio ? currentPlaybackPosition(song, queueItemKey(song)).currentTime : 0;
+        const resumeAt = soundingTrackToken !== trackSwitchToken && startsAt ? startsAt : brokeOffAt;
         await playQueueAt(currentIdx, { manual: true, ...(resumeAt && { resumeAt }) });
         return;
       }
       // After a queue edit, the element may still hold a song that isn't the current one.
       if (!playbackMediaMatchesCurrentQueueItem(audio) || audioHoldsPreviousTrack()) {
         // Or its start is still under way, maybe somewhere inside the song.
-        const resumeAt = newestStartedSong === playQueue[currentIdx] ? newestStartSeconds : 0;
         await playQueueAt(currentIdx, {
           manual: true,
           suppressPlayFailureNotice: true,
-          ...(resumeAt && { resumeAt }),
+          ...(startsAt && { resumeAt: startsAt }),
         });
         tellUntoldPlayFailure();
         return;
