@@ -1,6 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { atRest, openPlayer } from './player';
-import { openQueue, song } from './streams';
+import { openQueue, song, tone } from './streams';
 
 // Plays twenty seconds of sound, with the control bar in view.
 async function playInView(page: Page) {
@@ -164,6 +164,16 @@ test('a track begins where the bar was clicked while it loaded, and not the one 
       });
     await expect.poll(from).toBe(begins);
   }
+});
+
+test('without byte ranges, a seek leaves the music where it is', async ({ page }) => {
+  await playInView(page);
+  await page.route('**/api/audio?*', route => route.fulfill({ contentType: 'audio/wav', body: tone }));
+  await page.locator('#next-btn').click();
+  await page.waitForFunction(() => playing && audio!.currentTime > 1);
+  await page.mouse.click(...(await pointAt(page, 0.5)));
+  await expect.poll(() => state(page)).toMatchObject({ paused: false, gain: 1, preview: null });
+  expect(await page.evaluate(() => audio!.currentTime)).toBeGreaterThan(1);
 });
 
 test('durations come in seconds or milliseconds', async ({ page }) => {

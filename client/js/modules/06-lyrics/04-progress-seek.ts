@@ -421,6 +421,11 @@ function moveTrackStart(seconds: number): void {
   updatePlaybackProgressUi();
 }
 
+/** False where the server knows no byte ranges: the element would begin anew. */
+function isWithinReach({ seekable }: HTMLMediaElement, seconds: number): boolean {
+  return !seekable?.length || seconds <= seekable.end(seekable.length - 1);
+}
+
 /** Moves the element there, silent until it has arrived. True when it has. */
 async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): Promise<boolean> {
   const state = progressDragState;
@@ -439,6 +444,14 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
   if (superseded()) {
     clearProgressPreviewHold();
     state.resumePlaySerial = 0;
+    return false;
+  }
+  if (!isWithinReach(media, position)) {
+    clearProgressPreviewHold();
+    updatePlaybackProgressUi();
+    showToast('这首歌的音源不支持跳转');
+    if (resumeAfterSeek && media.paused) attemptAudioPlay({ manual: true, silent: true });
+    else restorePlaybackGain();
     return false;
   }
 
