@@ -32,7 +32,11 @@ test('a queue item sounds, shows itself, and its end leads on to the next', asyn
   expect(await play(page, -1)).toBe(false);
   expect(await page.evaluate(() => [trackSwitchToken, currentIdx])).toEqual([0, -1]);
 
-  expect(await play(page, 0, { manual: true })).toBe(true);
+  const start = await page.evaluate(async () => {
+    const plays = playQueueAt(0, { manual: true });
+    return { hasContext: !!audioCtx, plays: await plays };
+  });
+  expect(start, 'Safari wants the context made in the press').toEqual({ hasContext: true, plays: true });
   await expect.poll(() => state(page)).toEqual({ name: 'Song 1', playing: true, sounds: true, stream: '1' });
   await expect(page.locator('#thumb-title')).toHaveText('Song 1');
 

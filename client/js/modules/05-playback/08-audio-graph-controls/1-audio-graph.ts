@@ -73,6 +73,14 @@ function initAudio(): boolean {
   return true;
 }
 
+/**
+ * For the press that starts a song: Safari lets a context sound only if it was made or resumed in one, and the song's
+ * address may come long after it.
+ */
+function wakeAudioContext(): void {
+  if (openPlaybackContext() && isAudioContextAsleep()) resumeAudioAnalysis();
+}
+
 function openPlaybackContext(): boolean {
   try {
     audioCtx ??= new AudioContext();

@@ -86,6 +86,7 @@ var newestStartSeconds = 0;
 /** Starts a queue item. True only when its sound started, or that of what was started in its place. */
 async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<boolean | undefined> {
   if (!beginSourceFallbackPlaybackInvocation(opts) || !playQueue[idx]) return false;
+  wakeAudioContext();
   ensurePlaylistQueueHydratedAhead(idx);
   const keepsOrder = opts.skipShuffleOrder || opts.autoRepeat || opts.qualitySwitch || opts.resumeRecovery;
   if (playMode === 'shuffle' && !keepsOrder && !opts.fallbackDepth) {
