@@ -27,6 +27,7 @@ async function openMix(page: Page, answer: unknown = plan(), files: Record<strin
     route.fulfill({ contentType: 'application/json', body: JSON.stringify(answer) }),
   );
   await openPlayer(page, { storage: { 'vorlane-tamsketh-automix-v1': '1' } });
+  await page.keyboard.press('F8'); // the only press
   await page.evaluate(async () => {
     playQueue = [1, 2, 3].map(id => ({ id, name: `Song ${id}`, artist: 'Ada' }));
     for (const song of playQueue) beatMapCache[beatMapSongKey(song)] = {};
@@ -75,10 +76,16 @@ function meterOutput() {
     return [Math.min(...levels), Math.max(...levels)];
   };
   globalThis.playedMedia = new Set();
-  const { play } = HTMLMediaElement.prototype;
+  // As in Safari, an element plays by itself only once it was loaded in a press.
+  const mayPlay = new Set<HTMLMediaElement>();
+  const { load, play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.load = function () {
+    if (window.event?.isTrusted && window.event.type === 'keydown') mayPlay.add(this);
+    load.call(this);
+  };
   HTMLMediaElement.prototype.play = function () {
     globalThis.playedMedia.add(this);
-    return play.call(this);
+    return mayPlay.has(this) ? play.call(this) : Promise.reject(new DOMException('No press', 'NotAllowedError'));
   };
 }
 
@@ -90,7 +97,8 @@ test('each song passes into the next, and nobody hears a gap or both at once', a
   // A machine that starves the sound gives a transition up, and its song starts the ordinary way: then once more.
   await expect(async () => {
     const asked = await openMix(page);
-    for (const next of [1, 2]) {
+    for (const next of [1, 2, 0]) {
+      const from = (next + 2) % 3;
       await jumpToTransition(page);
       const mix = await page.evaluate(
         async ([from, quietest]) => {
@@ -108,7 +116,7 @@ test('each song passes into the next, and nobody hears a gap or both at once', a
           scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, 0);
           return { least, most, adopted: audio === incoming, index: currentIdx, from: audio!.currentTime };
         },
-        [next - 1, quietest] as const,
+        [from, quietest] as const,
       );
       expect(mix).toMatchObject({ adopted: true, index: next });
       expect(mix.least).toBeGreaterThan(quietest);
@@ -116,7 +124,7 @@ test('each song passes into the next, and nobody hears a gap or both at once', a
       expect(mix.most).toBeLessThan(loudest);
       expect(mix.from).toBeGreaterThan(6);
       await expect(page.locator('#tamsketh-feedback')).toHaveClass('show');
-      await expect(page.locator('#tamsketh-feedback-meta')).toHaveText(`Song ${next} → Song ${next + 1}`);
+      await expect(page.locator('#tamsketh-feedback-meta')).toHaveText(`Song ${from + 1} → Song ${next + 1}`);
     }
     expect(asked.slice(0, 3)).toEqual(['1', '2', '3']);
   }).toPass();

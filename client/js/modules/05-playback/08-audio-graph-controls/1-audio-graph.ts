@@ -12,6 +12,7 @@ interface HTMLMediaElement {
   __vorlaneTrackSwitchToken?: number;
   /** Bound to a media-element source once, which holds for the element's lifetime: no second one can be made. */
   __vorlaneMediaSourceBound?: boolean;
+  __vorlaneMediaSource?: MediaElementAudioSourceNode;
   // Comes with an element that automix has prepared.
   __vorlanePreparedAudioGraph?: PreparedAudioGraph | null;
   _vorlaneProgressBound?: boolean;
@@ -110,13 +111,18 @@ function createPlaybackSource(): boolean {
 
 function bindMediaElementSource(failure: string): AudioNode | null {
   try {
-    const node = audioCtx!.createMediaElementSource(audio!);
-    audio!.__vorlaneMediaSourceBound = true;
-    return node;
+    return mediaElementSource(audioCtx!, audio!);
   } catch (error: any) {
     console.warn(failure, error?.message);
     return null;
   }
+}
+
+/** Binds the element to the context, unless it is already. */
+function mediaElementSource(context: AudioContext, media: HTMLMediaElement): MediaElementAudioSourceNode {
+  media.__vorlaneMediaSource ??= context.createMediaElementSource(media);
+  media.__vorlaneMediaSourceBound = true;
+  return media.__vorlaneMediaSource;
 }
 
 function createCaptureSource(): AudioNode | null {

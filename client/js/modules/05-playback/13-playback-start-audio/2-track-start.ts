@@ -349,8 +349,7 @@ function prepareAudioForNewSource(label: string): HTMLAudioElement {
     clearAudioFadeTimers();
     audio.pause();
   } else {
-    audio = new Audio();
-    audio.crossOrigin = 'anonymous';
+    audio = takeSpareDeck();
   }
   const media = rewireAudioForSource(label);
   applyVolumeToAudio();

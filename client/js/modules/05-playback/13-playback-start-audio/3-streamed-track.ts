@@ -82,11 +82,11 @@ async function playTrackStream(start: TrackStart): Promise<boolean | undefined> 
     expectedToken: token,
   });
   if (!playedStartStillCurrent(start, media, sounds)) return endStale();
-  if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
-  if (!sounds) return replaceSilentTrack(start, reply, provider, requestedQuality);
   if (outgoing && outgoing !== media) {
     setTimeout(disposeStalePlaybackInvocationMedia, HANDOVER_RELEASE_MS, outgoing);
   }
+  if (isStartOutOfTime(start)) return settleExpiredSourceFallbackPlayback(start.idx, token, opts);
+  if (!sounds) return replaceSilentTrack(start, reply, provider, requestedQuality);
   finishTrackStart(start, reply, provider);
   return true;
 }

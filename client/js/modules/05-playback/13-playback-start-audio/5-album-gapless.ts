@@ -142,9 +142,7 @@ async function scheduleAlbumGaplessPreloadForCurrent(token: number, _label?: str
   try {
     const track = await resolveAlbumGaplessTrack(next);
     if (!track || !isWanted()) return false;
-    const media = new Audio();
-    media.crossOrigin = 'anonymous';
-    media.preload = 'auto';
+    const media = takeSpareDeck();
     media.volume = 0;
     await applyAudioOutputDevice(media);
     if (!isWanted()) return false;

@@ -167,7 +167,8 @@ async function requestAudioPlay(media: HTMLAudioElement, token: number, opts: Pl
     request.catch(() => {});
   }
   await ensurePlaybackAudioGraph(`${label}-after-play-request`);
-  await awaitMediaPlayWithTimeout(media, request, token);
+  // What was mixed in sounds already, and WebKit may leave a second request without an answer.
+  if (!opts.preserveGain || !isMediaPlaying(media)) await awaitMediaPlayWithTimeout(media, request, token);
   return playbackAttemptStillCurrent(media, token);
 }
 

@@ -71,8 +71,7 @@ function tamskethCreatePreparedAudioGraph(media: HTMLAudioElement): PreparedAudi
     return node;
   };
   try {
-    const source = keep(context.createMediaElementSource(media));
-    media.__vorlaneMediaSourceBound = true;
+    const source = keep(mediaElementSource(context, media));
     const analyser = keep(context.createAnalyser());
     analyser.fftSize = FFT_SIZE;
     analyser.smoothingTimeConstant = 0.58;
@@ -126,11 +125,11 @@ function prepareTamskethPendingAudio(pending: PendingTransition): HTMLAudioEleme
   if (pending.preparedAudio && mediaSourceAddress(pending.preparedAudio)) return pending.preparedAudio;
   stopTamskethPreparedAudio();
 
-  let media = createTamskethDeck();
+  let media = takeSpareDeck();
   tamskethCreatePreparedAudioGraph(media);
   if (media.__vorlanePreparedGraphFailed) {
     emptyMediaElement(media);
-    media = createTamskethDeck();
+    media = createDeck();
   }
   pending.timelineExecution = tamskethTimelineExecution(pending) ?? undefined;
   tamskethWriteIncomingGain(media, 0);
@@ -138,13 +137,6 @@ function prepareTamskethPendingAudio(pending: PendingTransition): HTMLAudioEleme
   tamskethSetMediaTime(media, pending.timelineExecution?.bStart ?? 0);
   pending.preparedAudio = media;
   tamskethAutoMixPreparedAudio = media;
-  return media;
-}
-
-function createTamskethDeck(): HTMLAudioElement {
-  const media = new Audio();
-  media.crossOrigin = 'anonymous';
-  media.preload = 'auto';
   return media;
 }
 
@@ -161,8 +153,13 @@ function tamskethSetMediaTime(media: HTMLMediaElement, seconds: number): void {
       media.currentTime = Math.max(0, Number(seconds) || 0);
     } catch {} // it plays from where it is
   };
-  if (media.readyState >= HTMLMediaElement.HAVE_METADATA) move();
-  else media.addEventListener('loadedmetadata', move, { once: true });
+  if (media.readyState >= HTMLMediaElement.HAVE_METADATA) {
+    move();
+    return;
+  }
+  media.addEventListener('loadedmetadata', move, { once: true });
+  // Emptied before that, the element serves another song.
+  media.addEventListener('emptied', () => media.removeEventListener('loadedmetadata', move), { once: true });
 }
 
 /** Lets deck B go, unless it has become the playing track. */
@@ -352,9 +349,13 @@ function tamskethRunEqualPowerCrossfade(
 /** Says, asked again and again, whether the element has come to an end of its sound, whatever the reason. */
 function watchTamskethStream(media: HTMLMediaElement): () => boolean {
   let drySince = 0;
+  let place = -1;
   return () => {
     const now = performance.now();
-    const isDry = media.readyState > 0 && media.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
+    // After a seek, WebKit may go on for long without saying that it has data.
+    const stands = media.currentTime === place;
+    place = media.currentTime;
+    const isDry = stands && media.readyState > 0 && media.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
     drySince = isDry ? drySince || now : 0;
     return media.ended || !!media.error || (isDry && now - drySince > TAMSKETH_STALL_MS);
   };
