@@ -305,6 +305,27 @@ for (const [name, { act, index }] of Object.entries(interruptions)) {
   });
 }
 
+test('a pause as the fading song ends holds the next one, which goes on from there', async ({ page }) => {
+  await openMix(page, plan({ exit: { time: 16 } }));
+  await jumpToTransition(page);
+  const after = await page.evaluate(async () => {
+    const outgoing = audio!;
+    const incoming = tamskethAutoMixPreparedAudio!;
+    await until(() => tamskethMediaFadeDone);
+    const press = new Promise<void>(done => outgoing.addEventListener('ended', () => togglePlay().then(done)));
+    Object.defineProperty(outgoing, 'duration', { get: () => (outgoing.ended ? 20 : 21) }); // the press comes first
+    await press;
+    await until(() => !tamskethAutoMixExecuting);
+    const paused = [currentIdx, playing, incoming.paused, outgoing.paused];
+    await togglePlay();
+    return [paused, [currentIdx, playing, audio === incoming, incoming.currentTime > 6]];
+  });
+  expect(after).toEqual([
+    [1, false, true, true],
+    [1, true, true, true],
+  ]);
+});
+
 // What goes wrong with a transition: the second song comes all the same.
 const failures: Record<string, unknown> = {
   'a refused plan': plan({ mixConfidence: 0.5 }),

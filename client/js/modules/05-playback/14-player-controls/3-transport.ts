@@ -16,6 +16,7 @@ async function togglePlay(): Promise<void> {
   playToggleBusy = true;
   leaveStartupAutoplay();
   try {
+    if (finishTamskethMediaFade()) await new Promise(done => setTimeout(done));
     forcePlaybackControlsInteractive();
     const loaded = !!mediaSourceAddress(audio) && !audio!.error;
     if (playQueue.length && currentIdx >= 0) {

@@ -25,6 +25,8 @@ const TAMSKETH_FADE_STEP_MS = 40;
 /** How long deck A may keep the fade waiting: for its start, and for its end. */
 const TAMSKETH_LATE_START_MS = 7000;
 const TAMSKETH_LATE_END_MS = 1800;
+/** So close to its end, deck A isn't heard any more. */
+const TAMSKETH_LAST_MOMENT_SECONDS = 0.15;
 
 const TAMSKETH_SHORTEST_FADE_MS = 360;
 const TAMSKETH_USUAL_FADE_MS = 1400;
@@ -393,6 +395,16 @@ function keepTamskethDeckInStep(media: HTMLMediaElement, behindSeconds: number, 
   const waits = isUnheard && behindSeconds < -TAMSKETH_HEARD_STEP_SECONDS;
   const rate = waits ? 0 : 1 + Math.round(clampRange(behindSeconds * 60, -fastest, fastest)) / 20;
   if (media.playbackRate !== rate) media.playbackRate = rate;
+}
+
+/**
+ * For a press of play: in deck A's last moment, it means the song that is heard. True when deck B takes over, which it has
+ * done by the next task.
+ */
+function finishTamskethMediaFade(): boolean {
+  if (!tamskethMediaFadeDone || audio!.duration - audio!.currentTime > TAMSKETH_LAST_MOMENT_SECONDS) return false;
+  tamskethMediaFadeDone(true);
+  return true;
 }
 
 /** Both decks stay at the levels that they have. */
