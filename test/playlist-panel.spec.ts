@@ -81,6 +81,13 @@ test('a list that changes under the keyboard keeps its focus', async ({ page }) 
   await press('Enter');
   await expect(page.locator('#queue-list .queue-item')).toHaveCount(2);
   await expect(remove).toBeFocused();
+
+  // What the mouse has pressed leaves Space with playback.
+  await row.click();
+  await press('Space', 'Space');
+  await page.evaluate(() => nextTrack());
+  await press('Space');
+  await expect(row).not.toHaveClass(/now/);
 });
 
 test('the window holds the rows on view, whatever the list is and however it scrolls', async ({ page }) => {

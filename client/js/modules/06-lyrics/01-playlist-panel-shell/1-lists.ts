@@ -48,9 +48,12 @@ function setListRows(list: Element, rows: string[]): void {
   returnListFocus(list, focused);
 }
 
-/** What the keyboard has focused in a list, for `returnListFocus` once the list has changed. */
+/**
+ * What the keyboard has focused in a list, for `returnListFocus` once the list has changed. The browser would also name
+ * what the mouse has pressed, as soon as any key has followed.
+ */
 function keyboardFocusIn(list: Element): HTMLElement | null {
-  return list.querySelector(':focus-visible');
+  return focusFromKeyboard ? list.querySelector(':focus') : null;
 }
 
 /** A focus that went with its row comes to the same place of the row that says the same in its data attributes. */
