@@ -233,7 +233,7 @@ function placeStageLyricGroup(group: THREE.Group): void {
   // In a tall window, whole lines have less room.
   let fit = camera ? clampRange(1.2 * camera.aspect, 0.5, 1) : 1;
   // The shelf pushes the lyrics to the left edge.
-  if (orbit.focus.type === 'shelf-side') fit = Math.min(fit, 0.72);
+  if (orbit.focus.active && orbit.focus.type === 'shelf-side') fit = Math.min(fit, 0.72);
   if (cameraLock || skullEdgeGuard || skullMouth) {
     fit = lyricCameraLockFit(scale, x, y, skullMouth ? Math.max(2.2, 4.4 + z) : baseDistance + z);
   }
