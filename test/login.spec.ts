@@ -331,6 +331,10 @@ test('leads new listeners to the sign-in, and tells of a newer version', async (
   await expect(modal(page)).not.toHaveClass(isOpen);
   await search.fill('');
   await invite();
+  await page.clock.runFor(5000);
+  await expect(modal(page)).not.toHaveClass(isOpen); // about to type
+  await search.blur();
+  await invite();
   await page.evaluate(() => openProviderLogin('qq')); // faster than the invitation
   await page.clock.runFor(5000);
   expect(await page.evaluate(() => loginProvider)).toBe('qq');

@@ -24,7 +24,8 @@ var loginGuideAnimating = false;
 function isLoginGuideWelcome(): boolean {
   const isSplashActive = document.body.classList.contains('splash-active');
   const isSigningIn = !!document.getElementById('login-modal')?.classList.contains('show');
-  const isBusy = immersiveMode || visualGuideActive || isSplashActive || isSigningIn || !!$input.value;
+  const isWriting = isTypingTarget(document.activeElement) || !!$input.value;
+  const isBusy = immersiveMode || visualGuideActive || isSplashActive || isSigningIn || isWriting;
   const isSongComing = soundingTrackToken !== trackSwitchToken;
   return !loginStatus.loggedIn && !playing && !isSongComing && !isBusy;
 }
