@@ -419,7 +419,9 @@ function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
 // A finger can't move away from the panel: it taps beside it, and means nothing that lies there.
 function closePlaylistPanelOnTapBeside(e: PointerEvent | TouchEvent): void {
   if ((e instanceof PointerEvent && e.pointerType !== 'touch') || playlistPanelPinned || layerOnTop()) return;
-  if (!$playlistPanel.matches('.peek, .show') || e.composedPath().includes($playlistPanel)) return;
+  // While the panel slides away, it's the second of a double tap.
+  if (!$playlistPanel.matches('.peek, .show, .playlist-panel-closing')) return;
+  if (e.composedPath().includes($playlistPanel)) return;
   e.stopImmediatePropagation();
   if (e.type !== 'touchstart') return;
   e.preventDefault(); // else a click follows
