@@ -27,7 +27,7 @@ function executeHotkeyAction(action: string, _source?: HotkeyScope): void {
       toggleWallpaperModeByHotkey();
       break;
     case 'toggleDesktopLyrics':
-      toggleFx('desktopLyrics');
+      toggleDesktopFx('desktopLyrics');
       break;
   }
 }

@@ -93,16 +93,19 @@ const FX_SWITCHES: Partial<Record<FxSwitchKey, FxSwitch>> = {
   },
 };
 
+/** For a press of a switch that only the desktop can follow: elsewhere the user is told so. */
+function toggleDesktopFx(key: FxSwitchKey): void {
+  const { desktopOnly } = FX_SWITCHES[key] ?? {};
+  if (desktopOnly && !fx[key] && !getDesktopWindowApi()) showToast(desktopOnly);
+  else toggleFx(key);
+}
+
 function toggleFx(key: FxSwitchKey): void {
   if (key === 'wallpaperMode') {
     toggleWallpaperModeFromUi();
     return;
   }
-  const { notices, apply, desktopOnly } = FX_SWITCHES[key] ?? {};
-  if (desktopOnly && !fx[key] && !getDesktopWindowApi()) {
-    showToast(desktopOnly);
-    return;
-  }
+  const { notices, apply } = FX_SWITCHES[key] ?? {};
   fx[key] = !fx[key];
   syncFxUniforms();
   apply?.(fx[key]);
