@@ -129,7 +129,7 @@ function animateListItems(container: Element | null, selector: string, opts: Lis
   gsap.killTweensOf(items);
   gsap.fromTo(
     items,
-    { opacity: 0, x, y }, // hidden, a row would lose the focus
+    { opacity: 0.1, x, y }, // a hidden row would lose the focus, and the arrow keys pass over what can't be seen
     { opacity: 1, x: 0, y: 0, duration, stagger, ease, overwrite: true, clearProps: 'opacity,transform' },
   );
 }
