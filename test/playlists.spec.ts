@@ -95,7 +95,7 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
   // The shelf asks which songs are liked: its hearts would like them again.
   await page.evaluate(async () => {
     likedSongMap = {};
-    shelfManager.openContent(0);
+    await until(() => (shelfManager.openContent(0), shelfList.isOpen)); // its cards may still be on their way
     await until(() => shelfList.tracks.some(isSongLiked));
   });
 });
