@@ -58,8 +58,13 @@ test('a queue item sounds, shows itself, and its end leads on to the next', asyn
   isAway = true;
   await page.evaluate(() => void playQueuedSong(0));
   await expect.poll(() => notices(page)).toEqual(['连接中断', '连接中断']);
+  await page.evaluate(() => {
+    playQueue[0].duration = 20;
+    return commitProgressSeek(10);
+  });
   isAway = false;
   await expect.poll(() => state(page)).toEqual({ name: 'Song 1', playing: true, sounds: true, stream: '1' });
+  expect(await page.evaluate(() => audio!.currentTime), 'begins where the bar was clicked').toBeGreaterThan(9);
 
   // A cleared queue lets the track end, and the player rests.
   await page.evaluate(() => {

@@ -358,7 +358,7 @@ async function tryAutoPlaybackFallback(
         fallbackCandidateSong: candidate,
         sourceFallbackRecovery: recovery,
         qqQualityTried: ['hires', 'lossless', 'exhigh', 'standard'],
-        resumeAt: opts.resumeAt,
+        resumeAt: newestStartSeconds || opts.resumeAt, // a seek may have moved it meanwhile
       });
       token = trackSwitchToken;
       const plays = await start;

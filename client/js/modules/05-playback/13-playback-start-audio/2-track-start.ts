@@ -138,7 +138,9 @@ async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<bo
       const isStartup = sourceFallbackRecoveryFromOptions(opts)?.silent ?? opts.startupAutoplay;
       if (!isStartup && (await waitForLostBackend(() => trackStartStillCurrent(start)))) {
         // From the beginning, since its words and cover are missing, too. A recovery has run out of time meanwhile.
-        return await playQueueAt(start.idx, { ...opts, sourceFallbackRecovery: null });
+        // The listener may have moved the start, too.
+        const resumeAt = newestStartSeconds === start.restoredAt ? opts.resumeAt : newestStartSeconds;
+        return await playQueueAt(start.idx, { ...opts, resumeAt, sourceFallbackRecovery: null });
       }
       return await settleFailedStart(start, error, 'Play failed:', '当前歌曲加载失败，正在尝试队列里的下一首。');
     }
