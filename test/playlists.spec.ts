@@ -140,9 +140,10 @@ test('a refresh that fails or never ends leaves the playlists as they were', asy
     loginStatus = { loggedIn: true };
     return refreshUserPlaylists(true);
   });
-  await page.route('**/user/playlists*', () => {});
+  let isAsked = false;
+  await page.route('**/user/playlists*', () => void (isAsked = true));
   await page.evaluate(() => void refreshUserPlaylists(true));
-  await page.unroute('**/user/playlists*');
+  await expect.poll(() => isAsked).toBe(true);
   await page.route('**/user/playlists*', route => route.abort());
   await page.evaluate(async () => {
     playlistCatalogSyncState.startedAt! -= 2000;
