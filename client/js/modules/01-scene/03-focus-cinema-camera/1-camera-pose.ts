@@ -208,18 +208,24 @@ function clearFocusTimers() {
 
 function activateFocusZone(type: FocusZone) {
   unlockCenteredView();
-  const wallpaperView = shouldUseWallpaperSafeShelfCamera() && WALLPAPER_FOCUS_VIEWS[type];
-  const view = wallpaperView || FOCUS_VIEWS[type];
-  const [theta, phi, radius, x, y, z] = isPortraitShelfViewport() ? view.portrait : view.landscape;
+  orbit.focus.active = true;
+  orbit.focus.type = type;
+  const view = aimFocus();
+  camPunch = Math.max(camPunch, view.punch ?? 0);
+  if (view === WALLPAPER_FOCUS_VIEWS[type]) requestStageLyricCameraSnap(10);
+}
+
+/** Also when the window was turned. */
+function aimFocus(): FocusView {
   const { focus } = orbit;
-  focus.active = true;
-  focus.type = type;
+  const type = focus.type!;
+  const view = (shouldUseWallpaperSafeShelfCamera() && WALLPAPER_FOCUS_VIEWS[type]) || FOCUS_VIEWS[type];
+  const [theta, phi, radius, x, y, z] = isPortraitShelfViewport() ? view.portrait : view.landscape;
   focus.theta = theta;
   focus.phi = phi;
   focus.radius = radius;
   focus.lookAt.set(x, y, z);
-  camPunch = Math.max(camPunch, view.punch ?? 0);
-  if (wallpaperView) requestStageLyricCameraSnap(10);
+  return view;
 }
 
 /** Glides back to the centred view and locks it. */

@@ -24,5 +24,6 @@ function scheduleMainRendererViewportRefresh(reason = 'sync') {
 
 window.addEventListener('resize', () => {
   scheduleMainRendererViewportRefresh('resize');
+  if (orbit.focus.active) aimFocus();
   if (isPlayerFullscreen()) layoutFullscreenDiyZone();
 });
