@@ -416,16 +416,18 @@ function closePlaylistPanelOnWindowLeave(e: MouseEvent): void {
   closePlaylistPanelSoft('window-leave');
 }
 
+var playlistTapBesideAt = -Infinity;
+
 // A finger can't move away from the panel: it taps beside it, and means nothing that lies there.
 function closePlaylistPanelOnTapBeside(e: PointerEvent | TouchEvent): void {
   if ((e instanceof PointerEvent && e.pointerType !== 'touch') || playlistPanelPinned || layerOnTop()) return;
-  // While the panel slides away, it's the second of a double tap.
-  if (!$playlistPanel.matches('.peek, .show, .playlist-panel-closing')) return;
+  // The second of a double tap finds it closed.
+  if (!$playlistPanel.matches('.peek, .show') && e.timeStamp - playlistTapBesideAt > 350) return;
   if (e.composedPath().includes($playlistPanel)) return;
   e.stopImmediatePropagation();
   if (e.type !== 'touchstart') return;
   e.preventDefault(); // else a click follows
-  closePlaylistPanelSoft('tap-beside');
+  if (closePlaylistPanelSoft('tap-beside')) playlistTapBesideAt = e.timeStamp;
 }
 
 window.addEventListener('mousemove', handlePeekPointerMove);
