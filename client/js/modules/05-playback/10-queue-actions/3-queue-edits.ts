@@ -174,16 +174,18 @@ function shuffleQueue(): void {
   showToast('队列已随机');
 }
 
-// ---- Removal: what plays goes on playing ----
+// ---- Removal: what plays goes on playing, and what still loads gives way to the next ----
 
 function removeFromQueue(idx: number): void {
   if (!playQueue[idx]) return;
   const list = focusFromKeyboard && document.activeElement?.closest('#queue-list, #mini-queue-list');
   const [song] = playQueue.splice(idx, 1);
+  const wasLoading = idx === currentIdx && unsettledStartToken === trackSwitchToken;
   if (idx === currentIdx) songOutOfQueue ??= song;
   if (idx < currentIdx) currentIdx--;
   currentIdx = Math.min(currentIdx, playQueue.length - 1);
   followQueueRemoval('remove-queue-item');
+  if (wasLoading) startSteppedTrack();
   if (list && !list.contains(document.activeElement)) focusLastQueueRow(list);
 }
 

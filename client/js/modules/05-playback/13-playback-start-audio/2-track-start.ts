@@ -82,6 +82,8 @@ var untoldPlayFailure: (() => void) | null = null;
 var newestStartedSong: Song | null = null;
 /** Where the newest start begins. A seek moves it while the track is on its way. */
 var newestStartSeconds = 0;
+/** The newest start until it's settled, by sound, a pause or a failure. */
+var unsettledStartToken = -1;
 
 /** Starts a queue item. True only when its sound started, or that of what was started in its place. */
 async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<boolean | undefined> {
@@ -119,6 +121,7 @@ async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<bo
   };
   try {
     leavePreviousTrack(start);
+    unsettledStartToken = start.token;
     showStartedTrack(start);
     startTrackLyrics(start);
     startTrackCover(start);
@@ -146,6 +149,8 @@ async function playQueueAt(idx: number, opts: PlayQueueOptions = {}): Promise<bo
     }
   } catch (error) {
     return await settleFailedStart(start, error, 'Play setup failed:', '当前歌曲切换失败，正在尝试队列里的下一首。');
+  } finally {
+    if (unsettledStartToken === start.token) unsettledStartToken = -1;
   }
 }
 
