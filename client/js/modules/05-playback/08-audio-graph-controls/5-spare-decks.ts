@@ -33,9 +33,9 @@ function takeSpareDeck(): HTMLAudioElement {
   const [media] = spareDecks.splice(index, 1);
   spareDecks.push(media);
   media.autoplay = false;
-  // Once bound, an element is heard through its source alone.
-  if (media.__vorlaneMediaSource) {
-    media.__vorlaneMediaSource.disconnect();
+  // Bound while it sounds, it would be silent for a moment in Firefox.
+  if (audioCtx) {
+    media.__vorlaneMediaSource?.disconnect();
     media.__vorlanePreparedAudioGraph = null;
     const graph = tamskethCreatePreparedAudioGraph(media);
     if (graph) graph.gainNode.gain.value = 1;
