@@ -340,7 +340,9 @@ function emitProgressDragParticles(x: number, y: number): void {
 function stopTransitionForSeek(): void {
   resetTamskethAutoMix('manual-seek');
   const { preload } = albumGaplessState;
-  if (preload?.mixPending || preload?.mixStarted) clearAlbumGaplessPreload('manual-seek');
+  if (!preload?.mixPending && !preload?.mixStarted) return;
+  clearAlbumGaplessPreload('manual-seek');
+  scheduleAlbumGaplessPreloadForCurrent(trackSwitchToken, 'manual-seek');
 }
 
 function beginProgressDrag(event: PointerEvent): void {

@@ -79,6 +79,7 @@ function watchAlbumGaplessTail(token: number): void {
   const { preload } = albumGaplessState;
   if (!preload || token !== preload.token || !isAlbumGaplessPreloadNext(preload)) {
     dropAlbumGaplessPreload(preload);
+    if (token === trackSwitchToken) scheduleAlbumGaplessPreloadForCurrent(token, 'queue-changed');
     return;
   }
   const media = audio;

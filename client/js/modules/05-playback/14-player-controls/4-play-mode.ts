@@ -18,6 +18,7 @@ function cyclePlayMode(): void {
   if (playMode === 'shuffle' && !wasShuffled)
     reorderQueueForShufflePlaybackOrder(currentIdx, { reason: 'play-mode-shuffle' });
   updatePlayModeButton(true);
+  scheduleAlbumGaplessPreloadForCurrent(trackSwitchToken, 'play-mode');
   showToast(`播放模式: ${playModeLabel(playMode)}`);
 }
 
