@@ -65,6 +65,8 @@ var progressDragState = {
   previewSettleMediaSrc: '',
   // The commit that has asked for sound.
   resumePlaySerial: 0,
+  /** Whether the music, stopped for a place that an outage holds back, is still to go on there. */
+  awaitsBackend: () => false,
   barRect: null as DOMRect | null,
   // Waits for the next display frame.
   pendingPointer: null as ProgressPointer | null,
@@ -358,7 +360,7 @@ function beginProgressDrag(event: PointerEvent): void {
     state.media = audio;
     state.mediaSrc = mediaSourceAddress(audio);
     // A second finger finds the element at rest already.
-    state.resumeAfterSeek ||= playing && sounds;
+    state.resumeAfterSeek ||= (playing && sounds) || state.awaitsBackend();
   }
   state.previewTime = getPlaybackCurrentSeconds();
   state.previewDuration = duration;
@@ -409,7 +411,7 @@ function seekByKey(event: KeyboardEvent): void {
   if (!seekableSeconds() || progressDragState.active) return;
   stopTransitionForSeek();
   const from = getProgressDragPreviewSeconds() ?? getPlaybackCurrentSeconds();
-  commitProgressSeek(from + step, playing);
+  commitProgressSeek(from + step, playing || progressDragState.awaitsBackend());
   scheduleTamskethAutoMixPrepare(trackSwitchToken, currentIdx, 900);
 }
 
@@ -487,8 +489,8 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
     if (superseded()) return false;
     if (!reached) console.warn('[ProgressSeek] target did not settle before fallback handoff');
   }
-  // A pause meanwhile isn't undone. Its event may be yet to come.
-  if (media.paused && !paused) state.previewClockShouldRun = false;
+  // A press of play or pause meanwhile isn't undone. Its event may be yet to come.
+  if (media.paused !== paused) state.previewClockShouldRun = paused;
   const isLost = state.previewClockShouldRun && !reached;
   restoreProgressSeekAudio(media, mediaSrc, state.previewClockShouldRun && reached, serial);
   if (isLost) resumeLostSeek(target, () => !superseded() && media.paused);
@@ -497,8 +499,10 @@ async function commitProgressSeek(targetTime: number, resumeAfterSeek = false): 
 
 /** The music has stopped for a place that didn't come: it goes on there after an outage, else the listener is told. */
 async function resumeLostSeek(resumeAt: number, isWanted: () => boolean): Promise<void> {
-  if (await waitForLostBackend(isWanted))
-    recoverCurrentTrackPlaybackFromFreshUrl('seek-lost', { resumeAt, silent: true });
+  progressDragState.awaitsBackend = isWanted;
+  const isBack = await waitForLostBackend(isWanted);
+  if (progressDragState.awaitsBackend === isWanted) progressDragState.awaitsBackend = () => false;
+  if (isBack) recoverCurrentTrackPlaybackFromFreshUrl('seek-lost', { resumeAt, silent: true });
   else if (isWanted()) showToast('这一段还没有载入，请稍后再播放');
 }
 

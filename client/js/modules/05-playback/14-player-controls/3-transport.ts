@@ -11,7 +11,11 @@ function setPlayIcon(on: boolean): void {
 
 /** What the play button and its keys do. A song that isn't loaded is started. */
 async function togglePlay(): Promise<void> {
-  if (playToggleBusy) return;
+  if (playToggleBusy) {
+    // What was to play may still have to load: a second press takes that back.
+    if (isMediaPlaying(audio) && audio!.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) audio!.pause();
+    return;
+  }
   finishAlbumGaplessMix();
   playToggleBusy = true;
   leaveStartupAutoplay();
