@@ -103,6 +103,16 @@ test('a finger presses what it taps, and one pop-up at a time stands over the co
   await page.locator('.mini-queue-item').tap({ trial: true, timeout: 10_000 });
 });
 
+test('a double tap on the way from the sign-in to the search leaves the search its focus', async ({ page }) => {
+  await openPlayer(page, { query: '?host=android' });
+  await page.evaluate(() => showLoginModal({ provider: 'netease' }));
+  await page.getByRole('button', { name: '先搜索一首歌' }).click();
+  await expect(page.locator('#search-input')).toBeFocused();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await expect(page.locator('#search-input')).toBeFocused();
+});
+
 test('a song whose service only the desktop signs in to is offered elsewhere', async ({ page }) => {
   await openPlayer(page, { query: '?host=android' });
   await page.evaluate(async () => {

@@ -209,6 +209,15 @@ test('the field keeps a press that comes before it, and one that ends beside it'
   await expect(page.locator('#search-area')).toHaveClass(/peek/);
 });
 
+test('a double click on a result plays it and leaves the camera alone', async ({ page }) => {
+  await openPlayer(page);
+  await box(page).fill('海');
+  await page.evaluate(() => unlockCenteredView());
+  await page.locator('.search-result').nth(2).dblclick();
+  await expect(list(page)).not.toHaveClass(/show/);
+  expect(await page.evaluate(() => orbit.centerLocked)).toBe(false);
+});
+
 test('without tabs, the next search asks all services again', async ({ page }) => {
   const asked = await openSearch(page, {});
   await page.locator('#user-btn').click();

@@ -149,9 +149,17 @@ function leaveFieldInModal(event: KeyboardEvent): void {
   if (layer?.contains(event.target as Node)) layer.querySelector<HTMLElement>('.modal')?.focus({ preventScroll: true });
 }
 
-// The second press of a double click that has closed a dialog isn't meant for what lies behind it.
+/** The dialog, or the search's results, in which the newest click began. */
+var pressedLayer: Element | null = null;
+
+// The second press of a double click that has closed these isn't meant for what lies behind them, nor takes the focus there.
 function ignorePressAfterClosing(event: MouseEvent): void {
-  if (event.detail > 1 && document.querySelector('.modal-mask[inert]')) event.stopPropagation();
+  if (event.type === 'mousedown' && event.detail === 1) {
+    pressedLayer = (event.target as Element).closest('.modal-mask, #search-results');
+  }
+  if (event.detail < 2 || !pressedLayer?.matches(':not(.show), [inert]')) return;
+  event.stopPropagation();
+  if (event.type === 'mousedown') event.preventDefault();
 }
 
 /** Closes the dialog on top, as its "cancel" would. The login dialog goes with the panels where nothing else is open. */
@@ -178,7 +186,9 @@ function cancelModalOnTop(): boolean {
 
 document.addEventListener('keydown', keepTabInModal);
 document.addEventListener('keydown', leaveFieldInModal);
-for (const type of ['click', 'dblclick'] as const) document.addEventListener(type, ignorePressAfterClosing, true);
+for (const type of ['mousedown', 'click', 'dblclick'] as const) {
+  document.addEventListener(type, ignorePressAfterClosing, true);
+}
 
 /** A click on the dark around a panel closes these dialogs; the others close only through their own controls. */
 function bindModalBackdropClose() {
