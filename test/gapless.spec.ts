@@ -140,6 +140,28 @@ test('a queue edit in the middle of the mix gives the playing track its volume b
     .toEqual([0, 1, null, true, true]);
 });
 
+test('a seek out of the mix, a removed song and another play mode leave an album its joins', async ({ page }) => {
+  await playAlbum(page, toneFile(12), 1.2);
+  const next = await page.evaluate(async () => {
+    const prepared = () =>
+      until(() => albumGaplessState.preload && isAlbumGaplessPreloadNext(albumGaplessState.preload));
+    audio!.playbackRate = 1;
+    await until(() => albumGaplessState.preload?.mixStarted);
+    seekByKey(new KeyboardEvent('keydown', { key: 'ArrowLeft' }));
+    await until(() => !albumGaplessState.preload?.mixStarted);
+    audio!.playbackRate = 0.1;
+    await prepared();
+    playQueue.push({ id: 2, name: 'Track 3', artist: 'Ada', albumId: 7 });
+    removeFromQueue(1);
+    await prepared();
+    do cyclePlayMode();
+    while (playMode !== 'loop');
+    await prepared();
+    return albumGaplessState.preload!.song.name;
+  });
+  expect(next).toBe('Track 3');
+});
+
 test('an album waits for a backend that is away at the end of a track', async ({ page }) => {
   await openQueue(page, [song('1', { albumId: 7 }), song('2', { albumId: 7 }), song('3')]);
   let isAway = true;

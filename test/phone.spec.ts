@@ -159,8 +159,11 @@ test.describe('in the browser of a phone', () => {
     await expect(panel).not.toHaveClass(/peek/);
     await expect(page.locator('#control-title-text')).toHaveText(song);
     await openQueue();
+    // While it slides away after its own button, taps are heard already.
     await panel.getByRole('button', { name: '关闭' }).tap();
+    await page.locator('#next-btn').tap();
     await expect(panel).not.toHaveClass(/peek/);
+    await expect(page.locator('#control-title-text')).not.toHaveText(song);
   });
 
   test('a long touch pins the shelf once, whether the browser has a menu event or not, and a drag leafs', async ({

@@ -126,6 +126,35 @@ test('while a seek still loads, a new drag and a pause keep the track silent', a
   expect(await page.evaluate(() => playing)).toBe(false);
 });
 
+test('play, pressed while a paused track’s place loads, plays there', async ({ page }) => {
+  await playInView(page);
+  await page.evaluate(async () => {
+    await togglePlay();
+    Object.defineProperty(audio, 'seeking', { value: true, configurable: true });
+  });
+  await page.mouse.click(...(await pointAt(page, 0.5)));
+  await page.locator('#play-btn').click();
+  await page.evaluate(() => {
+    Reflect.deleteProperty(audio!, 'seeking');
+    audio!.dispatchEvent(new Event('seeked'));
+  });
+  await expect.poll(() => state(page)).toMatchObject({ preview: null, gain: 1, paused: false, position: 10 });
+});
+
+test('after an outage, the music goes on where the last seek led', async ({ page }) => {
+  await playInView(page);
+  let isAway = true;
+  await page.route('**/api/**', route => (isAway ? route.abort() : route.fallback()));
+  await page.evaluate(() => Object.defineProperty(audio, 'seeking', { value: true, configurable: true }));
+  await page.mouse.click(...(await pointAt(page, 0.2)));
+  await page.locator('.source-fallback-head b', { hasText: '连接中断' }).waitFor();
+  await page.mouse.click(...(await pointAt(page, 0.5)));
+  await expect.poll(() => state(page)).toMatchObject({ preview: null });
+  await page.evaluate(() => Reflect.deleteProperty(audio!, 'seeking'));
+  isAway = false;
+  await expect.poll(() => state(page)).toMatchObject({ name: 'Song 1', paused: false, position: 10 });
+});
+
 test('a seek that still loads when the next track starts leaves it alone', async ({ page }) => {
   await playInView(page);
   const next = await page.evaluate(async () => {

@@ -210,6 +210,22 @@ test('a start follows its item when the queue changes meanwhile', async ({ page 
   await expect.poll(() => state(page)).toEqual({ name: 'Song 2', playing: true, sounds: true, stream: '2' });
 });
 
+test('a song that is removed while it loads gives way to the next, unless it was paused', async ({ page }) => {
+  await openQueue(page, [song('held 1'), song('held 2'), song('3'), song('4')]);
+  await page.route(/held/, () => {}); // no answer, ever
+  await page.evaluate(() => {
+    playQueueAt(0, { manual: true });
+    removeFromQueue(0);
+    removeFromQueue(0);
+  });
+  await expect.poll(() => state(page)).toEqual({ name: 'Song 3', playing: true, sounds: true, stream: '3' });
+  await page.evaluate(async () => {
+    await togglePlay();
+    removeFromQueue(0);
+  });
+  expect(await state(page)).toMatchObject({ name: 'Song 4', playing: false, stream: '3' });
+});
+
 test('the position restored at start-up is used once, for its song, and stays inside it', async ({ page }) => {
   await openQueue(page, [song('1'), song('2')]);
   const restore = (seconds: number) =>
