@@ -152,6 +152,12 @@ test('a seek out of the mix, a removed song and another play mode leave an album
     audio!.playbackRate = 0.1;
     await prepared();
     playQueue.push({ id: 2, name: 'Track 3', artist: 'Ada', albumId: 7 });
+    for (const goesOn of [() => removeFromQueue(1), () => moveQueueIndex(1, 3)]) {
+      queueSongNext({ id: 4, name: 'Another', artist: 'Bo' });
+      await until(() => !albumGaplessState.preload);
+      goesOn();
+      await prepared();
+    }
     removeFromQueue(1);
     await prepared();
     do cyclePlayMode();

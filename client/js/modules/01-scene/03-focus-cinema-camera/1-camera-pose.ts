@@ -215,7 +215,7 @@ function activateFocusZone(type: FocusZone) {
   if (view === WALLPAPER_FOCUS_VIEWS[type]) requestStageLyricCameraSnap(10);
 }
 
-/** Also when the window was turned. */
+/** Points the camera at the zone it's held by, as the window is shaped now. */
 function aimFocus(): FocusView {
   const { focus } = orbit;
   const type = focus.type!;

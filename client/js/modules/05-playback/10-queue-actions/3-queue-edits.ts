@@ -40,9 +40,10 @@ function queuedIndexOf(song: Song): number {
   return key ? playQueue.findIndex(item => queueItemKey(item) === key) : -1;
 }
 
-function showQueueEdit(label: string): void {
+function followQueueEdit(label: string): void {
   safeRenderQueuePanel(label);
   safeShelfRebuild(label);
+  scheduleAlbumGaplessPreloadForCurrent(trackSwitchToken, label);
 }
 
 // ---- Play next ----
@@ -62,7 +63,7 @@ function queueSong(song?: Song | null, opts: { position?: 'next' } = {}): number
     at = playQueue[currentIdx] ? currentIdx + 1 : playQueue.length;
   }
   playQueue.splice(at, 0, item);
-  showQueueEdit('queue-song');
+  followQueueEdit('queue-song');
   return at;
 }
 
@@ -115,6 +116,7 @@ function moveQueueIndex(from: number, to: number, opts: QueueReorderOptions = {}
   playQueue.splice(to, 0, ...playQueue.splice(from, 1));
   currentIdx = playQueue.indexOf(current);
   followQueueReorder('queue-reorder', opts);
+  scheduleAlbumGaplessPreloadForCurrent(trackSwitchToken, 'queue-reorder');
   return true;
 }
 
@@ -209,7 +211,7 @@ function clearQueue(): void {
 }
 
 function followQueueRemoval(label: string): void {
-  showQueueEdit(label);
+  followQueueEdit(label);
   updateCustomCoverButton();
   updateCustomLyricControls();
   updateEmptyHomeVisibility({ forceLoad: false });
