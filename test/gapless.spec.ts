@@ -160,6 +160,7 @@ test('a seek out of the mix, a removed song and another play mode leave an album
     }
     removeFromQueue(1);
     await prepared();
+    removeFromQueue(2); // the shuffle could bring it next
     do cyclePlayMode();
     while (playMode !== 'loop');
     await prepared();

@@ -145,7 +145,7 @@ test.describe('in the browser of a phone', () => {
     ] as const) {
       await open?.();
       const artist = page.locator(artists).nth(1);
-      await artist.waitFor();
+      await page.locator(names).nth(1).tap({ trial: true }); // the list may still glide
       const name = (await page.locator(names).nth(1).textContent())!;
       await artist.tap({ force: true });
       await expect(page.locator('#control-title-text')).toHaveText(name);

@@ -124,7 +124,9 @@ export async function openPlayer(
     async ([at, still]) => {
       await startupLoginStatusPromise;
       if (at === 'scene') dismissHomePage();
-      if (still) Object.assign(window, { animate() {} });
+      if (!still) return;
+      Object.assign(window, { animate() {} });
+      await new Promise(requestAnimationFrame); // one frame was on its way
     },
     [at, still] as const,
   );

@@ -59,6 +59,7 @@ test('no key reaches what lies behind the splash', async ({ page }) => {
 });
 
 test('Enter that comes just after the splash has left opens nothing', async ({ page }) => {
+  await page.setViewportSize({ width: 1280, height: 720 }); // the home screen leaves the launcher in view
   await openSplash(page, { 'vorlane-diy-player-mode-v1': '1' });
   await page.clock.runFor(3000);
   await expect(page.locator('#splash')).toBeHidden();
