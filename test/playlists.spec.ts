@@ -131,6 +131,11 @@ test('the catalogue loads page by page, and one failing service leaves the other
 
   await page.evaluate(() => refreshUserPlaylists());
   expect(asked).toHaveLength(5);
+
+  // The dialog for collecting a song reads them anew, and has those of the later pages, too.
+  await page.evaluate(() => openCollectModal({ id: 2, name: 'Tide' }));
+  await expect.poll(() => asked.length).toBe(10);
+  await expect(page.locator('[data-collect-pid]')).toHaveCount(300);
 });
 
 test('a refresh that fails or never ends leaves the playlists as they were', async ({ page }) => {

@@ -80,6 +80,8 @@ function rebuildUserPlaylistsFromCatalog(
   applyUserPlaylistOrder();
   playlistCatalogRevision++;
   renderUserPlaylistsList({ animate, preserveScroll });
+  // The collect dialog shows the first pages once all are there.
+  if (collectTargetSong && !collectRefresh) renderCollectModal();
   if (emptyHomeActive) renderHomeDiscover();
   scheduleShelfRebuild(reason, true);
 }
