@@ -145,7 +145,10 @@ test('after an outage, the music goes on where the last seek led', async ({ page
   await playInView(page);
   let isAway = true;
   await page.route('**/api/**', route => (isAway ? route.abort() : route.fallback()));
-  await page.evaluate(() => Object.defineProperty(audio, 'seeking', { value: true, configurable: true }));
+  await page.evaluate(() => {
+    Object.defineProperty(audio, 'seeking', { value: true, configurable: true });
+    audio!.defaultPlaybackRate = 0.1; // also once it's loaded anew
+  });
   await page.mouse.click(...(await pointAt(page, 0.2)));
   await page.locator('.source-fallback-head b', { hasText: '连接中断' }).waitFor();
   await page.mouse.click(...(await pointAt(page, 0.5)));
