@@ -184,6 +184,10 @@ test('a long playlist comes page by page, and keeps what is added', async ({ req
   }
   expect(ids.size).toBe(long.trackCount);
 
+  const id = [...ids].at(-1)!;
+  expect(await post('/api/song/like', { id, like: true })).toEqual({ success: true, liked: true });
+  expect(await get('/api/song/like/check', { ids: id })).toEqual({ liked: { [id]: true } });
+
   const { playlist } = await post('/api/playlist/create', { name: '新歌单' });
   const song = await find(request, 'Slow Light');
   const add = () => post('/api/playlist/add-song', { pid: playlist.id, id: song.id, song });

@@ -61,7 +61,8 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
     switchPlaylistTab('playlists');
     togglePlaylistPanel(true);
   });
-  // The list of liked songs follows the heart.
+  // The list of liked songs follows the heart. All tests share the backend's, so this one leaves it as it is.
+  await page.route('**/api/song/like', route => route.fulfill(json({ success: true })));
   await page.locator('.pl-card', { hasText: '我喜欢的音乐' }).click();
   const liked = page.locator('[data-pl-detail-row]');
   await expect(liked).not.toHaveCount(0);
@@ -70,11 +71,21 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
   await expect(liked).not.toHaveCount(before);
   await expect(page.locator('.pl-card.expanded')).toContainText(`${await liked.count()} 首`);
 
-  // A song that is collected into the open playlist is there at once.
-  await page.locator('.pl-card', { hasText: '还没开始的歌单' }).click();
+  // A song that is collected into the open playlist is there at once. The backend keeps it, so each run has a playlist of
+  // its own.
+  const name = `歌单 ${Date.now()}`;
+  await page.evaluate(async name => {
+    const headers = { 'Content-Type': 'application/json' };
+    await apiJson('/api/playlist/create', { method: 'POST', headers, body: JSON.stringify({ name }) });
+    void refreshUserPlaylists(true);
+    const place = () => userPlaylists.findIndex(pl => pl.name === name);
+    await until(() => place() > 0);
+    moveUserPlaylistIndex(place(), 1); // what lies far below isn't drawn
+  }, name);
+  await page.locator('.pl-card', { hasText: name }).click();
   await expect(page.locator('.pl-detail-notice')).toBeVisible();
   await page.locator('#collect-btn').click();
-  await page.locator('[data-collect-pid]', { hasText: '还没开始的歌单' }).click();
+  await page.locator('[data-collect-pid]', { hasText: name }).click();
   await expect(page.locator('.pl-detail-row')).toHaveCount(1);
 
   // The queue stays where it is meanwhile.
@@ -82,6 +93,7 @@ test('the local backend: accounts show, playlists load, and 412 songs stream in 
   await expect(page.locator('.queue-item.now')).toBeInViewport();
   const place = await page.evaluate(async () => {
     const panel = document.getElementById('playlist-panel')!;
+    await new Promise(requestAnimationFrame); // it begins to scroll to the song
     await until(() => !gsap.isTweening(panel));
     panel.scrollTop = 9000;
     collectTargetSong = playQueue[200];
