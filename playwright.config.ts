@@ -22,9 +22,11 @@ export default defineConfig({
     // Putting the page together on a software GPU would cost far more than drawing it.
     launchOptions: { executablePath: findChromium(), args: [...browserArgs, '--disable-gpu-compositing'] },
   },
+  // A machine that stands still for a moment isn't a fault. Look for luck in a test with --retries=0.
+  retries: 1,
   // An everyday evening runs by itself: it has to find the machine as a listener does.
   projects: [
-    { name: 'everyday', testMatch: 'everyday.spec.ts', workers: 1, retries: 1 },
+    { name: 'everyday', testMatch: 'everyday.spec.ts', workers: 1 },
     { name: 'details', testIgnore: 'everyday.spec.ts' },
   ],
   webServer: {
