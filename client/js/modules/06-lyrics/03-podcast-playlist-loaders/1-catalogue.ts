@@ -80,7 +80,7 @@ function rebuildUserPlaylistsFromCatalog(
   applyUserPlaylistOrder();
   playlistCatalogRevision++;
   renderUserPlaylistsList({ animate, preserveScroll });
-  // The collect dialog shows the first pages once all are there.
+  // The collect dialog waits for the first pages by itself; those that follow are shown as they come.
   if (collectTargetSong && !collectRefresh) renderCollectModal();
   if (emptyHomeActive) renderHomeDiscover();
   scheduleShelfRebuild(reason, true);
